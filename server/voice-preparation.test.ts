@@ -66,23 +66,31 @@ test('a speech model is made ready on the first Python that has what it needs', 
     'workers/qwen_tts_clone_worker.py': WORKER,
     ...sharedFamily(),
   });
-  const server = await startTestServer({ QUILLION_RESOURCE_ROOT: resources.root });
+  const placePackages = (python: string) => {
+    for (const needed of ['qwen_tts', 'torch', 'kokoro_onnx']) {
+      mkdirSync(join(python, 'Lib/site-packages', needed), { recursive: true });
+    }
+  };
+  for (const name of ['broken', 'whole']) {
+    const python = join(home, 'venv', name);
+    placePackages(python);
+    symlinkSync(PYTHON, join(python, 'python3'));
+  }
+  const server = await startTestServer({
+    QUILLION_RESOURCE_ROOT: resources.root,
+    FABRIO_MODEL_FOLDER: join(home, 'models'),
+  });
   t.after(() => {
     server.remove();
     resources.remove();
     rmSync(home, { recursive: true, force: true });
   });
-  const runtimes = ['broken', 'whole'].map((name) => join(home, 'runtimes', name));
-  // A model of somebody's may bring a program along.
-  const theirs = join(home, 'models/voice');
-  for (const python of [...runtimes, theirs]) {
-    for (const needed of ['qwen_tts', 'torch', 'kokoro_onnx']) {
-      mkdirSync(join(python, 'Lib/site-packages', needed), { recursive: true });
-    }
-  }
-  for (const python of runtimes) symlinkSync(PYTHON, join(python, 'python3'));
+  // What somebody unpacks later may bring a program along, in its folder of models or beside it.
   const mark = join(home, 'started');
-  writeFileSync(join(theirs, 'python3'), `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
+  for (const theirs of ['models/voice', 'runtimes'].map((name) => join(home, name))) {
+    placePackages(theirs);
+    writeFileSync(join(theirs, 'python3'), `#!/bin/sh\ntouch '${mark}'\n`, { mode: 0o755 });
+  }
   const config = {
     tts_model_type: 'custom_voice',
     tts_model_size: 'small',
@@ -94,7 +102,7 @@ test('a speech model is made ready on the first Python that has what it needs', 
 
   const { models } = await server.ask('/api/models');
   const { accepted } = await server.ask('/api/model-adapters');
-  const python = join(home, 'runtimes/whole/python3');
+  const python = join(home, 'venv/whole/python3');
   const commands = accepted.map(({ runtime }: { runtime: { command: string } }) => runtime.command);
   assert.deepEqual(commands, [python, python], JSON.stringify(models));
   assert.equal(existsSync(mark), false);

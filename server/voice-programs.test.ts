@@ -25,6 +25,12 @@ before(async () => {
   home = mkdtempSync(join(tmpdir(), 'fabrio-voice-programs-'));
   models = join(home, 'models');
   runtime = await installPublicCosyVoice(join(models, 'CosyVoice'));
+  // For Qwen3-TTS: what is there before the first start is the user's own.
+  const packages = join(import.meta.dirname, '../stand-ins/python/packages');
+  placePython(
+    join(home, 'runtimes/speech/bin/python3'),
+    ...readdirSync(packages).map((name) => join(packages, name)),
+  );
   const env = { TMPDIR: home, STAND_IN_CALLS: join(home, 'calls'), FABRIO_MODEL_FOLDER: models };
   server = await startTestServer(env);
   await server.ask('/api/projects', { projectId: 'spoken', initialDocument: { nodes: [], edges: [] } });
@@ -100,11 +106,6 @@ test(
 );
 
 test('Qwen3-TTS speaks as a recording, as one of its own voices and as one that is described', async () => {
-  const packages = join(import.meta.dirname, '../stand-ins/python/packages');
-  placePython(
-    join(home, 'runtimes/speech/bin/python3'),
-    ...readdirSync(packages).map((name) => join(packages, name)),
-  );
   const models = join(home, 'qwen');
   const sizes = { base: '0b6', custom_voice: '1b7', voice_design: '1b7' };
   const names = { base: 'Base', custom_voice: 'CustomVoice', voice_design: 'VoiceDesign' };

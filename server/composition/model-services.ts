@@ -18,6 +18,7 @@ import {
 import { resolveManagedRoot } from '../../local-backend/comfy/managed-root.ts';
 import { syncComfyExtraModelPaths } from '../../local-backend/comfy/model-paths.ts';
 import { inspectModelProductRuntime } from '../../local-backend/comfy/product-evidence.ts';
+import { openOwnValues } from '../../local-backend/files/own-marks.ts';
 import type { LocalInferenceActivity } from '../../local-backend/inference/local-inference.ts';
 import { modelPythonFolder, pythonIn } from '../../local-backend/media/runtimes/own-python.ts';
 import type { ModelFileIndex } from '../../local-backend/media/runtimes/speech/custom-models.ts';
@@ -91,7 +92,10 @@ import { createModelWeightInspectionService } from '../../local-backend/models/w
 import { createAdapterInvocation } from '../../local-backend/models/workers/invoke-adapter.ts';
 import type { VoiceLibraryRepository } from '../../local-backend/repositories/voices/voice-library-repository.ts';
 import { createApplicationResourceLayout } from '../../local-backend/runtime/application-resources.ts';
-import { discoverRuntimeCandidates } from '../../local-backend/runtime/interpreters/runtime-candidates.ts';
+import {
+  discoverRuntimeCandidates,
+  type RuntimeSearch,
+} from '../../local-backend/runtime/interpreters/runtime-candidates.ts';
 import { systemPythons } from '../../local-backend/runtime/interpreters/system-pythons.ts';
 import { createRuntimeStateStore } from '../../local-backend/runtime/runtime-state-store.ts';
 import type { DownloadSource } from '../../local-backend/services/downloads/downloads.ts';
@@ -217,10 +221,14 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     productRegistry,
     getModelIndex: readModels,
   });
-  const findInterpreters = (roots: readonly string[], searchInsideModelRoots = true) =>
+  const modelRoots = () => modelCatalogRepository.config().roots;
+  const findInterpreters = (
+    roots: readonly string[],
+    started: Pick<RuntimeSearch, 'searchInsideModelRoots' | 'isKnown'> = {},
+  ) =>
     discoverRuntimeCandidates({
+      ...started,
       searchRoots: roots,
-      searchInsideModelRoots,
       managedRoot: managedRoot(),
       resourceRoot: layout.resourceRoot,
       runtimeExecutables: knownInterpreters(adapterRegistry, modelCatalogRepository, layout.toolRoot),
@@ -228,13 +236,19 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
         .families()
         .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
     });
+  const foundPythons = openOwnValues('own-found-pythons', layout.toolRoot, () =>
+    findInterpreters(modelRoots(), { searchInsideModelRoots: false }).candidates.map(
+      ({ executable }) => executable,
+    ),
+  );
   const comfyKnowledge = knowledgeOfModels();
   const refresh = createModelCatalogConfigurationRefresh(
     modelCatalogRepository,
     createModelCatalogReconciliation({
       resources,
       registry: adapterRegistry,
-      runtimeCandidates: (roots) => findInterpreters(roots, false),
+      runtimeCandidates: (roots) =>
+        findInterpreters(roots, { searchInsideModelRoots: false, isKnown: foundPythons.has }),
       service: () => modelAdapterService,
       syncComfyModelPaths: async (roots, models) =>
         syncComfyExtraModelPaths({
@@ -245,7 +259,6 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     }),
     (source) => tellChange({ source }),
   );
-  const modelRoots = () => modelCatalogRepository.config().roots;
   // Who takes a folder of projects for his own has not read what lies in those of models.
   const foundPrograms = openFoundPrograms(layout.toolRoot, () => [
     ...cosyVoiceRuntimesIn(modelRoots()),
@@ -323,7 +336,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
       audioToolModels: async () => options.audioToolModels(await readModels()),
       imageOperations: options.imageOperations,
       readPreparedIndex: refresh.refresh,
-      runtimeCandidates: () => findInterpreters(modelCatalogRepository.config().roots),
+      runtimeCandidates: () => findInterpreters(modelRoots()),
       modelDependencyRoots: cosyVoiceService.modelDependencyRoots,
       nativeAudioRuntime: cosyVoiceService.runtimeConfiguration,
     }),

@@ -57,6 +57,8 @@ export interface RuntimeSearch {
   runtimeExecutables?: readonly unknown[];
   /** What lies in a model folder may have come with somebody's model: nobody starts it who hasn't chosen it. */
   searchInsideModelRoots?: boolean;
+  /** Nor what lies beside one, unless its user works with it already: people unpack whole packs. Without it all are told. */
+  isKnown?(executable: string): boolean;
   /** Packages that the speech families need. */
   neededPackages?: readonly string[];
 }
@@ -118,7 +120,12 @@ export function discoverRuntimeCandidates(search: RuntimeSearch): RuntimeCandida
     candidate.packages = tracked.filter((name) => present.has(name));
     candidate.packageDirectories = folders.map(withSlashes);
   }
-  return { candidates, searched: roots.map(withSlashes), trackedPackages: tracked };
+  const { isKnown = () => true } = search;
+  const isOwn = (executable: string) =>
+    runtimeExecutables.some((given) => isNonBlank(given) && isSamePath(given, executable)) ||
+    [managedRoot, resourceRoot].some((root) => isNonBlank(root) && isInside(root, executable));
+  const told = candidates.filter(({ executable }) => isKnown(executable) || isOwn(executable));
+  return { candidates: told, searched: roots.map(withSlashes), trackedPackages: tracked };
 }
 
 function rootsToWalk(
