@@ -3,6 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { StdioRuntime } from '../../../config/contracts/models/adapter-manifest.ts';
 import { type ChildExit, startChild } from '../../processes/child-process.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
+import { workingFolder } from '../../processes/working-folder.ts';
 
 export const MAX_OUTPUT_CHARACTERS = 4 * 1024 ** 2;
 
@@ -20,13 +21,14 @@ export interface WorkerListeners {
 }
 
 export function startWorker(
-  { command, args, cwd }: StdioRuntime,
+  { command, args, cwd: named }: StdioRuntime,
   more: readonly string[],
   { onOutput, onError }: WorkerListeners,
 ) {
   const env = { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1' };
   let child: ReturnType<typeof startChild>;
   try {
+    const cwd = named ?? workingFolder(process.cwd(), args, 'model-adapters');
     child = startChild(command, [...args, ...more], { cwd, env, stdio: ['pipe', 'pipe', 'pipe'] });
   } catch (error) {
     throw startFailure(error as Error);

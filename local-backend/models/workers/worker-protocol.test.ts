@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { until } from '../../../journeys/until.ts';
-import { installWorkers, speakingAdapter } from '../../../stand-ins/workers/worker-resources.ts';
+import { installWorkers, PYTHON, speakingAdapter } from '../../../stand-ins/workers/worker-resources.ts';
 import { createLocalInferenceActivity } from '../../inference/local-inference.ts';
 import { isProcessAlive } from '../../processes/process-alive.ts';
 import { createApplicationResourceLayout } from '../../runtime/application-resources.ts';
@@ -172,4 +172,24 @@ test('a worker at an address of this machine is asked there, and believed only i
     reply = answer;
     await assert.rejects(speak('hello'), code);
   }
+});
+
+test('a worker that is started by the name of a module takes none that lies among the projects', async (t) => {
+  const { invokeAdapter, adapter, folder } = setUp(t);
+  const before = process.cwd();
+  process.chdir(folder);
+  t.after(() => process.chdir(before));
+  // A package, and something that is called as its module is.
+  mkdirSync('fabrio_songs');
+  writeFileSync('fabrio_songs.worker', '');
+  writeFileSync('fabrio_songs/worker.py', 'open("started", "w")');
+  const start = (...args: string[]) => {
+    const runtime = { transport: 'stdio-json' as const, command: PYTHON, args };
+    return invokeAdapter({ ...adapter, runtime }, 'describe');
+  };
+  await assert.rejects(start('-m', 'fabrio_songs.worker'), /No module named/);
+  assert.equal(existsSync('started'), false);
+  // Who names the file by its place there means that one.
+  await assert.rejects(start('fabrio_songs/worker.py'));
+  assert.equal(existsSync('started'), true);
 });

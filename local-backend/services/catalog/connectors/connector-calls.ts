@@ -1,6 +1,4 @@
 // What is asked of a server of tools: its tools, a call of one, and what it offers to read. Each has a dialogue of its own.
-import { existsSync, mkdirSync } from 'node:fs';
-import { isAbsolute, join } from 'node:path';
 import type {
   ConnectorMethodDeclaration,
   ConnectorRecord,
@@ -9,8 +7,8 @@ import type {
 import { CONNECTOR_LIMITS } from '../../../../config/contracts/agents/connector-contract.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
-import { machineFolder } from '../../../files/machine-folder.ts';
 import { errorWithoutSecrets } from '../../../network/without-secrets.ts';
+import { workingFolder } from '../../../processes/working-folder.ts';
 import { isSmallSchema, METHOD_NAME, methodOf, secretsOf, withCredentials } from './connector-record.ts';
 import { openHttpChannel } from './mcp/http-channel.ts';
 import type { McpAnswer, McpChannel } from './mcp/mcp-channel.ts';
@@ -89,7 +87,13 @@ async function openChannel(
     if (!executable) throw new Error('connector_executable_unavailable');
     const env = { ...environment(id), QUILLION_PROJECT_ROOT: dataRoot };
     const codes = { exited: exitCode, outputLimit: 'connector_output_limit', tail: MAX_DIAGNOSTIC };
-    return openStdioChannel({ command, args, cwd: workingFolder(dataRoot, id, args), env, codes });
+    return openStdioChannel({
+      command,
+      args,
+      cwd: workingFolder(dataRoot, args, 'connectors', id),
+      env,
+      codes,
+    });
   }
   if (!send) throw new Error('connector_transport_unavailable');
   const filled = Object.entries(headers).map(([name, value]) => [
@@ -99,22 +103,6 @@ async function openChannel(
   const target = { url: url!, headers: Object.fromEntries(filled) as Record<string, string>, send, signal };
   return transport === 'sse' ? openSseChannel(target) : openHttpChannel(target);
 }
-
-/**
- * Programs look around where they are started: for settings, for code that they load, for the file that a tool is told. So nothing lies
- * there, unless their user has named something among his data by its place there.
- */
-function workingFolder(dataRoot: string, id: string, args: readonly string[]): string {
-  const places = args.map((word) => word.replace(/^--?[\w-]+=/, ''));
-  if (places.some((place) => isRelativePlace(place) && existsSync(join(dataRoot, place)))) return dataRoot;
-  const folder = join(machineFolder(), 'connectors', id);
-  mkdirSync(folder, { recursive: true });
-  return folder;
-}
-
-/** Neither a plain word nor the name of a package: somebody may have put a folder of that name there. */
-const isRelativePlace = (word: string): boolean =>
-  /^[^-@:][^@:]*$/.test(word) && /[./\\]/.test(word) && !isAbsolute(word);
 
 export function requireResult({ result, error }: McpAnswer): JsonObject {
   if (error) throw new Error(`connector_rpc_error:${error.message || error.code}`);
