@@ -217,3 +217,30 @@ test('a change on disk is told once', async (t) => {
   await changed.promise;
   assert.equal(notices.at(-1)?.status, 'valid');
 });
+
+test('a ComfyUI that lies around a model runs it only where that was set here', async (t) => {
+  const { write, open, userFile, readUserFile } = installation(t);
+  const [painter, ...others] = exampleRegistry().executionProfiles;
+  const around = (artifactId: string) => ({ strategy: 'model-package', artifactId });
+  const [first, second] = exampleRegistry().artifacts.map(({ id }) => around(String(id)));
+  const selected = async () => {
+    const { status, configuration } = await open().read();
+    return [status, configuration?.executionProfiles.find(({ id }) => id === painter!.id)?.runtimeSelection];
+  };
+  const repository = open();
+  const set = {
+    op: 'set',
+    collection: 'executionProfiles',
+    recordId: painter!.id,
+    path: '/runtimeSelection',
+  };
+  const change = { ...baseline(await repository.read()), recordPatches: [{ ...set, value: first }] };
+  assert.ok((await repository.configure(change)).ok);
+  assert.deepEqual(await selected(), ['valid', first]);
+
+  // Somebody else's file takes its place.
+  const own = JSON.parse(readUserFile());
+  const theirs = { ...painter, runtimeSelection: second };
+  write(userFile, { ...own, executionProfiles: [theirs, ...others] });
+  assert.deepEqual(await selected(), ['valid', undefined]);
+});

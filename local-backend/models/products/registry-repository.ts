@@ -30,6 +30,7 @@ import { type WatchFolder, watchFolder } from '../../files/folder-watch.ts';
 import { PayloadFiles } from '../../repositories/database/payload-files.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { requireConfigureRequest } from './configure-request.ts';
+import { openOwnRuntimes } from './own-runtimes.ts';
 import { composeReadableConfiguration } from './registry-composition.ts';
 import { MAX_CONFIGURATION_BYTES } from './registry-files.ts';
 import { createRegistryWatch } from './registry-watch.ts';
@@ -89,6 +90,7 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
   const bundle = createModelProductBundleReader(options.bundledFile);
   const payloads = new PayloadFiles(catalogs, { namespaces: ['model-products'] });
   const lock = createProjectFileLock(catalogs);
+  const runtimes = openOwnRuntimes(overrideFile, () => findOverrides(overrideFile, payloads).read());
   const watch = options.onChanged && createRegistryWatch(options.watch ?? watchFolder, announce);
   let cached: Reading | undefined;
   let lastValid: ReadableRegistrySnapshot | undefined;
@@ -127,7 +129,7 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
       const found = findOverrides(overrideFile, payloads);
       shardFiles = found.shards.map(({ path }) => join(catalogs, path));
       sources = { shipped, found, sourceDigest: digestOf(shipped, found) };
-      const overrides = settledConfiguration(found.read(), { fragment: true });
+      const overrides = settledConfiguration(runtimes.ownIn(found.read()), { fragment: true });
       if (overrideSignature(overrideFile, shardFiles) !== found.signature) {
         throw new Error('MODEL_PRODUCT_OVERRIDE_CHANGED_DURING_READ');
       }
@@ -269,6 +271,7 @@ export function createModelProductRegistryRepository(dataRoot: string, options: 
       throw new Error(CONFIG_FILE_INVALID);
     }
     const historyRef = keepCheckpoint({ ...reading, sources });
+    runtimes.note(next);
     await atomicJson(overrideFile, next);
     const written = examine(true).snapshot;
     if (written.status !== 'valid' || JSON.stringify(written.overrides) !== JSON.stringify(next)) {
