@@ -24,8 +24,12 @@ export const ownWordsIn = (said: Said | undefined): string => withoutPasted(give
 /** A letter may stand in it. */
 export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
 
+/** Whole: a waterfall means no service that is called "fal", and a small model not the larger one whose name its own begins with. */
+const namesIn = (words: string, name: string): boolean =>
+  new RegExp(`(?<![a-z\\d])${RegExp.escape(name)}(?![a-z\\d]|[.-][a-z\\d])`, 'i').test(words);
+
 /** Whether he has written one of these names. */
 export const isNamedBy = (said: SaidByUser | undefined, names: readonly unknown[]): boolean => {
-  const words = ownWordsIn(said).toLowerCase();
-  return names.some((name) => isNonBlank(name) && words.includes(name.toLowerCase()));
+  const words = ownWordsIn(said);
+  return names.some((name) => isNonBlank(name) && namesIn(words, name.trim()));
 };

@@ -106,6 +106,9 @@ test('a new card for a service that its user neither uses nor names is put to hi
   assert.deepEqual(await asked(true), ['Boat · OpenAI · gpt-image-2']);
   assert.equal(await asked(false), false);
   assert.equal(await asked(true, 'Look it up, and have OpenAI draw it'), false);
+  assert.equal(await asked(true, 'Look it up, and draw it with gpt-image-2.'), false);
+  for (const other of ['Look it up, and draw it with gpt-image-2-mini', 'Look up the XOpenAIX fair'])
+    assert.ok(await asked(true, other), other);
   const paid = { source: 'cloud', providerId: 'openai-image', modelId: 'gpt-image-2' };
   assert.equal(await asked(true, 'Look it up, and draw it', paid), false);
 });
