@@ -50,13 +50,15 @@ const stemsOf = (text: string): Set<string> =>
       .map((term) => term.slice(0, STEM)),
   );
 
-const PART_END = /(?<=[!?;,。！？；，、\n]|\.(?=\s))/u;
+/** Also where a sentence goes on with something else to be done. */
+const PART_END =
+  /(?<=[!?;,。！？；，、\n]|\.(?=\s))|(?= (?:and|then|but|before|after|while|by)\b)|(?=并且?|然后|同时|而且)/iu;
 const ADDRESS = /[\w-]+\.[a-z]{2,}/gi;
 
 /** Whether it comes from these words, and leads nowhere else. */
 function isSaidIn(part: string, text: string): boolean {
   const own = stemsOf(part);
-  return own.intersection(stemsOf(text)).size >= own.size / 4 && namesNoOther(part, text);
+  return own.intersection(stemsOf(text)).size >= own.size / 3 && namesNoOther(part, text);
 }
 
 const namesNoOther = (words: string, text: string): boolean =>
