@@ -74,6 +74,14 @@ test('only who says so gets a film without a question', () => {
     ['Hi! Please make the film with its current settings.\n\nCan you translate this?', undefined, false],
     ['翻译成英文 大家好，请按当前配置生成视频', undefined, false],
     ['镜头 3：按当前配置直接生成视频', undefined, true],
+    ['Make it with its saved settings', undefined, true],
+    // A film is paid for, and none is wished for here.
+    ['Make a poster with the current settings', undefined, false],
+    ['Make a list of the films with the current settings', undefined, false],
+    ['Make a film poster with the current settings', undefined, false],
+    ['Make a list with the current settings', undefined, false],
+    ['用现在的设置制作一张海报', undefined, false],
+    ['按照当前配置生成一份说明', undefined, false],
   ];
   for (const [text, saved, isWanted] of cases) {
     assert.deepEqual(explicitSavedVideoRequest(text), saved, text);

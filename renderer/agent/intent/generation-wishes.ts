@@ -7,7 +7,7 @@ import { isWishOfCard } from '../../chat/text-generation.ts';
 import { extractSpeechText, requestsModelConfiguration } from './agent-requests.ts';
 import { affirmedClauseMatch } from './clauses.ts';
 import { maskRequestQuotedContent, speaksOfText } from './quoted-content.ts';
-import { rule } from './words.ts';
+import { ITSELF, OF_IT, rule } from './words.ts';
 
 export interface StatedVideoParameters {
   readonly width?: number;
@@ -110,10 +110,14 @@ export function explicitSavedVideoRequest(text: string): SavedVideoRequest | und
   return undefined;
 }
 
+/** And neither a poster nor a list. */
+const A_FILM =
+  '(?:一[次个条段]|这[个条段]|它|吧|就[行好]|即可|出来|[一-龥]{0,6}(?:视频|影片|短片|片子|动画|镜头))?(?![一-龥])';
 const AS_IT_IS = rule(
-  '(?:按照?|用|以|使用|沿用|就用)(?:当前|现在|现有|已有|已保存|保存好?|这个|卡片|节点|的|上){1,4}(?:模型|生成)?的?(?:配置|参数|设置)[^\\n，,。；;]{0,6}(?:生成|制作|出片|渲染)',
-  '(?:配置|参数|设置)(?:不变|不用改|保持原样)[，,]?(?:直接|马上|立即)(?:生成|制作)',
-  String.raw`\b(?:generate|make|render)\b[^.;\n]{0,40}\bwith (?:the|its) (?:current|present|saved|existing) (?:configuration|settings|parameters)\b`,
+  '(?:按照?|用|以|使用|沿用|就用)(?:当前|现在|现有|已有|已保存|保存好?|这个|卡片|节点|的|上){1,4}(?:模型|生成)?的?(?:配置|参数|设置)[^\\n，,。；;]{0,6}(?:生成|制作|出片|渲染)' +
+    A_FILM,
+  `(?:配置|参数|设置)(?:不变|不用改|保持原样)[，,]?(?:直接|马上|立即)(?:生成|制作)${A_FILM}`,
+  String.raw`\b(?:generate|make|render)\s+(?:it|this|that|one|${OF_IT(4)}(?:film|video|clip|movie|shot|animation)s?(?!\s+(?:posters?|covers?|stills?))${ITSELF})\b[^.;\n]{0,40}\bwith (?:the|its) (?:current|present|saved|existing) (?:configuration|settings|parameters)\b`,
 );
 
 /** The user has seen what there is, and wants it made so. */
