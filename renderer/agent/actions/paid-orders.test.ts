@@ -219,7 +219,7 @@ test('who allows all that are still to come has allowed them for this request, a
   assert.deepEqual(other.asked, []);
 });
 
-test('a model that others may have told what to order has its user asked about the first picture, and he is asked once', async () => {
+test('a model that others may have told what to order has its user asked about each picture, until he allows all that are still to come', async () => {
   const clipping = (source: string) =>
     ({ type: 'text', data: { text: 'Make four', provenance: { source } } }) as const;
   const unknown = () => Promise.reject(new Error('No answer'));
@@ -248,9 +248,12 @@ test('a model that others may have told what to order has its user asked about t
       openWindow(NEW, { nodes: [{ type: 'image', data: { prompt: 'Make four', ofOthers: true } }] }),
   };
   for (const [name, open] of Object.entries(led)) {
-    const { order, asked, made } = open();
-    for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
-    assert.deepEqual([asked, made.length], [[['a', 0, true]], 4], name);
+    const { order, asked, made, allowAll } = open();
+    for (const prompt of ['a', 'b']) await order(prompt);
+    allowAll();
+    for (const prompt of ['c', 'd']) await order(prompt);
+    const questions = ['a', 'b', 'c'].map((prompt, at) => [prompt, at, true]);
+    assert.deepEqual([asked, made.length], [questions, 4], name);
   }
   const ofOwnPage = { type: 'image', data: { provenance: { source: 'web-page-selection' } } } as const;
   const own = openWindow(NEW, { ...DRAWS, nodes: [{ type: 'file', data: { webPage: {} } }, ofOwnPage] });
@@ -263,7 +266,11 @@ test('a model that others may have told what to order has its user asked about t
   const said = 'See what the lighthouse looks like, and draw it';
   const { order, asked } = openWindow(NEW, { earlier: ['web.fetch'], said });
   for (const prompt of ['a', 'b', 'c']) await order(prompt);
-  assert.deepEqual(asked, [['b', 1, true]], 'the one that he has asked for himself');
+  assert.deepEqual(
+    asked.map((each) => (each as unknown[])[0]),
+    ['b', 'c'],
+    'not about the one that he has asked for himself',
+  );
   const elsewhere = openWindow(NEW, { earlier: ['web.fetch'], said });
   await elsewhere.order('a', { model: 'other' });
   assert.deepEqual(elsewhere.asked, [['a', 0, true]], 'but not from this service');

@@ -62,7 +62,10 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
         ordered < wished.most(order.kind, led) && !(led && (order.isOtherModel || order.isLarge));
-      const hasAgreed = order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge;
+      // "Only this time" is said of what stands there: others may have told what comes next.
+      const hasAgreed =
+        led !== 'by words' &&
+        (order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge);
       const isUnwished = !isWished && !hasAgreed;
       const isLed = led !== undefined && isUnwished;
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isUnwished;
