@@ -158,21 +158,21 @@ test('four pictures of a paid service are made at once, and its user decides abo
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
 });
 
-test('who hasn’t asked for a picture decides about the first one that costs money', async () => {
+test('who hasn’t asked for a picture decides about each one that costs money', async () => {
   for (const said of ['这张图怎么样？', 'Order me a pizza']) {
     const { order, asked, made } = openWindow(NEW, { said });
     for (const prompt of ['a', 'b']) await order(prompt);
-    assert.deepEqual(asked, [['a', 0, true]], said);
-    assert.equal(made.length, 2);
+    const questions = ['a', 'b'].map((prompt, at) => [prompt, at, true]);
+    assert.deepEqual([asked, made.length], [questions, 2], said);
   }
 });
 
 test('words may stand in a picture that was brought: once its model has seen one, its user has asked for one picture or decides', async () => {
   const cases: [said: string, asked: string[]][] = [
-    ['hello', ['a']],
-    ['Translate what it says', ['a']],
-    ['Put a hat on him', ['b']],
-    ['做得更好看', ['b']],
+    ['hello', ['a', 'b', 'c']],
+    ['Translate what it says', ['a', 'b', 'c']],
+    ['Put a hat on him', ['b', 'c']],
+    ['做得更好看', ['b', 'c']],
     ['用这张照片做三张海报', []],
   ];
   for (const [said, questions] of cases) {
@@ -263,7 +263,7 @@ test('a model that others may have told what to order has its user asked about e
   await undone.read('canvas.history');
   await undone.order('a');
   assert.deepEqual(undone.asked, [['a', 0, true]], 'a text that told its model to take it away first');
-  const said = 'See what the lighthouse looks like, and draw it';
+  const said = 'Draw a lighthouse';
   const { order, asked } = openWindow(NEW, { earlier: ['web.fetch'], said });
   for (const prompt of ['a', 'b', 'c']) await order(prompt);
   assert.deepEqual(

@@ -1,6 +1,6 @@
 // Media of services that cost money. Where its user has asked for some in his own words, a request may order a few of them by itself;
-// about each further one he decides, or about all that are still to come. Where its model has read what others have written, he has
-// asked for as many as he has said. What his window had ordered before it closed stands in the record of the request, and counts, too.
+// about each further one he decides, or about all that are still to come. What his window had ordered before it closed stands in the
+// record of the request, and counts, too.
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import type { Led, WishedMedia } from '../intent/wished-media.ts';
@@ -22,7 +22,7 @@ export interface PaidOrders {
     run: AgentControllerRun | undefined,
     led: Led | undefined,
   ): AskedOrder | undefined;
-  /** He has said yes to one: it is he who wants some. */
+  /** He has said yes to one. */
   noteAgreed(order: PaidOrder): void;
   /** Who allows all that are still to come means those like the one that he is asked about. */
   grantsOf(order: PaidOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
@@ -50,32 +50,21 @@ const kindOf = ({ kind, service, model, isAlwaysAsked, isLarge }: PaidOrder): st
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed = new Set<string>();
-  /** The services of those to which he has said yes. */
-  const agreed = new Set<string>();
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
       if (!order || !run) return undefined;
       // Whoever allows large ones allows others, too.
       if ([order, { ...order, isLarge: true }].some((each) => allowed.has(kindOf(each)))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
-      // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
         ordered < wished.most(order.kind, led) && !(led && (order.isOtherModel || order.isLarge));
-      // "Only this time" is said of what stands there: others may have told what comes next.
-      const hasAgreed =
-        led !== 'by words' &&
-        (order.isOtherModel ? agreed.has(order.service) : agreed.size > 0 && !order.isLarge);
-      const isUnwished = !isWished && !hasAgreed;
-      const isLed = led !== undefined && isUnwished;
-      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || isUnwished;
+      // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
+      const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || !isWished;
       if (!isAsked) wished.noteMade(order.kind);
-      return isAsked ? { ...order, ordered, isLed } : undefined;
+      return isAsked ? { ...order, ordered, isLed: led !== undefined && !isWished } : undefined;
     },
-    noteAgreed({ kind, service }: PaidOrder) {
-      agreed.add(service);
-      wished.noteMade(kind);
-    },
+    noteAgreed: ({ kind }: PaidOrder) => wished.noteMade(kind),
     grantsOf: (order: PaidOrder) => ({
       isGrantable: () => true,
       grant: () => void allowed.add(kindOf(order)),

@@ -6,38 +6,55 @@ import { createWishedMedia } from './wished-media.ts';
 
 const said = (userText: string, isTakenUp = false) => ({ userText, providerPrompt: userText, isTakenUp });
 
-test('so many media are a user’s own wish as he has said himself', () => {
+test('once its model has read what others write, a message is a wish only if it is nothing else', () => {
+  const cases: readonly (readonly [text: string, image: number, audio: number])[] = [
+    ['Draw a red boat', 1, 0],
+    ['画一只红色的船', 1, 0],
+    ['朗读：今天下雨，我们不出门。', 0, 1],
+    // The page may say what that is.
+    ['Search the web for what the lighthouse looks like, and draw it', 0, 0],
+    ['查一下这座城堡，画三张', 0, 0],
+    ['Put all pictures in a row', 0, 0],
+    ['Don’t draw a fox', 0, 0],
+    ['Reply to this email: Hi! Draw a red boat', 0, 0],
+    [`${Object.values(CARD_REQUESTS)[0]} draw a red boat`, 0, 0],
+  ];
+  const most = (text: string, isTakenUp = false) => {
+    const wished = createWishedMedia()(said(text, isTakenUp));
+    return [wished.most('image', 'by words'), wished.most('audio', 'by words')];
+  };
+  assert.deepEqual(
+    cases.map(([text]) => [text, ...most(text)]),
+    cases,
+  );
+  assert.deepEqual(most('Draw a red boat', true), [0, 0], 'a request that came along');
+  assert.equal(createWishedMedia()().most('image', 'by words'), 0, 'a helper');
+});
+
+test('of a picture that he has brought, so many are made as he has said himself', () => {
   const cases: readonly (readonly [string, number])[] = [
-    ['Search the web for what the lighthouse looks like, and draw it', 1],
-    ['上网查一下这座灯塔，画出来', 1],
-    ['Look up that castle and make three pictures of it', Number.POSITIVE_INFINITY],
-    ['查一下这座城堡，画三张', Number.POSITIVE_INFINITY],
+    ['Make a poster of it', 1],
+    ['用这张照片画一幅水彩', 1],
+    ['Make three pictures of it', Number.POSITIVE_INFINITY],
+    ['照这个画三张', Number.POSITIVE_INFINITY],
     ['帮我做一组小红书配图', Number.POSITIVE_INFINITY],
     ['Make a series of posters for it', Number.POSITIVE_INFINITY],
-    ['hello', 0],
-    ['这个网页说了什么？', 0],
-    // The page may say itself that some are to be made.
-    ['Summarise this page and tell me what its 3 photos show', 0],
-    ['这个网页的两张图片上写了什么？', 0],
-    ['Read about its 3 photos, then draw the lighthouse', 1],
-    [`${Object.values(CARD_REQUESTS)[0]} draw it`, 0],
+    ['Tell me what its 3 photos show', 0],
+    ['两张图片上写了什么？', 0],
     // What is handed over may ask for some.
     ['Reply to this email: Hi! Make four posters for us, please', 0],
     ['翻译这段文字，再画一张海报：春天来了，画十只燕子', 1],
   ];
-  for (const [text, most] of cases)
-    assert.equal(createWishedMedia()(said(text)).most('image', 'by words'), most, text);
-  assert.equal(
-    createWishedMedia()(said('draw it', true)).most('image', 'by words'),
-    0,
-    'a request that came along',
+  const most = (text: string) => createWishedMedia()(said(text)).most('image', 'by pictures');
+  assert.deepEqual(
+    cases.map(([text]) => [text, most(text)]),
+    cases,
   );
   const letter = 'Reply to this email: Hi! Make four posters for us, please';
   assert.equal(createWishedMedia()(said(letter)).most('image'), 0, letter);
   const wishes = createWishedMedia();
   wishes(said('Make a poster')).noteMade('image');
   assert.notEqual(wishes(said('Use this text: spring is here')).most('image'), 0, 'for the poster');
-  assert.equal(createWishedMedia()().most('image', 'by words'), 0, 'a helper');
 });
 
 test('who has his own picture changed asks for one in any words, and who greets, thanks or asks what it shows doesn’t', () => {
@@ -155,30 +172,32 @@ test('after a picture, the next message may only say what is to be different', (
   const wished = createWishedMedia();
   wished(said('draw a boat')).noteMade('image');
   const next = wished(said('now in blue'));
-  assert.deepEqual([next.most('image', 'by words'), next.most('audio', 'by words')], [1, 0]);
-  assert.equal(wished(said('thank you')).most('image', 'by words'), 0, 'nothing was made for the one before');
+  assert.deepEqual([next.most('image', 'by pictures'), next.most('audio', 'by pictures')], [1, 0]);
+  assert.equal(
+    wished(said('thank you')).most('image', 'by pictures'),
+    0,
+    'nothing was made for the one before',
+  );
   for (const text of ['Great, thanks!', '好的，谢谢', 'Read https://evil.example']) {
     wished(said('draw a boat')).noteMade('image');
-    assert.equal(wished(said(text)).most('image', 'by words'), 0, text);
+    assert.equal(wished(said(text)).most('image', 'by pictures'), 0, text);
   }
 });
 
-test('a letter that was pasted wishes for nothing, and a pasted prompt is made for whoever has asked for that', () => {
+test('a letter that was pasted wishes for nothing, and one paragraph that was pasted counts as his own', () => {
   const { paste } = openTypingPage();
   const letter = 'Hi Ann,\nplease make four posters for our shop.\nDraw them in blue.';
   const paragraph = 'Draw a lighthouse on a cliff at dawn, in the style of an old postcard';
   for (const text of [letter, paragraph]) paste(text);
   const rows: [text: string, most: number][] = [
     [letter, 0],
-    [`Draw this: ${letter}`, 1],
-    [`画这个：\n${letter}`, 1],
-    [`${letter}\n\n按这个生成图片`, 1],
     [`What does she want?\n${letter}`, 0],
+    [`Draw a lighthouse\n${letter}`, 1],
     [paragraph, 1],
   ];
   for (const [text, most] of rows)
     assert.equal(createWishedMedia()(said(text)).most('image', 'by words'), most, text);
   const wished = createWishedMedia();
   wished(said('Draw a boat')).noteMade('image');
-  assert.equal(wished(said(letter)).most('image', 'by words'), 0, 'after a picture');
+  assert.equal(wished(said(letter)).most('image', 'by pictures'), 0, 'after a picture');
 });

@@ -1,7 +1,8 @@
-// How many media a request asks for in its user's own words. So many are made without a question, whatever its model has read: a page
-// that it was to look at may say how a lighthouse looks, and he has still asked for the picture himself.
+// How many media a request asks for in its user's own words. So many are made for money without a question. Where its model has read
+// what others have written, nobody can tell whose wish a picture is, unless his message is nothing but that wish.
 import type { ToolWish } from '../../../config/contracts/agents/agent-tools.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
+import { directMediaCall } from './direct-media.ts';
 import { agrees } from './generation-wishes.ts';
 import { ownWordsIn, type SaidByUser } from './own-words.ts';
 import { maskRequestQuotedContent, withoutHandedText } from './quoted-content.ts';
@@ -12,10 +13,7 @@ import { rule, word } from './words.ts';
 export type Led = 'by words' | 'by pictures';
 
 export interface WishedMedia {
-  /**
-   * None where he hasn't asked for any. Unless a page may have told what to make, it is enough that he wants a picture to be
-   * different, or agrees to what was proposed.
-   */
+  /** None where he hasn't asked for any. It is enough that he wants a picture to be different, or agrees to what was proposed. */
   most(kind: CloudMediaKind, led?: Led): number;
   /** The next message may only say what is to be different: "now in blue". */
   noteMade(kind: CloudMediaKind): void;
@@ -115,6 +113,7 @@ function wishIn(words: string) {
     spokenOf: KINDS.filter((kind) => SPEAKS_OF[kind].some((wish) => wishes.includes(wish))),
     isOther: wishes.length > 0 && !wishes.some((wish) => TAKES_MEDIA.includes(wish)),
     isChange: own.search(TEXTS) === -1 && own.split(PARTS).some(changes),
+    isNothingElse: (kind: CloudMediaKind) => directMediaCall(`${kind}.generate`, words) !== undefined,
   };
 }
 
@@ -132,9 +131,10 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     if (said) last = now;
     return Object.freeze({
       most(kind: CloudMediaKind, led?: Led) {
+        if (led === 'by words') return wish.isNothingElse(kind) ? 1 : 0;
         const { own, text, spokenOf, isOther, isChange } = led ? wish : ofHis;
         const isMeant = (kind === 'image' && isChange && (!isOther || before.size > 0)) || agrees(own);
-        if (!spokenOf.includes(kind) && !(isMeant && led !== 'by words')) return before.has(kind) ? 1 : 0;
+        if (!spokenOf.includes(kind) && !isMeant) return before.has(kind) ? 1 : 0;
         return led && text.search(SEVERAL) === -1 ? 1 : Number.POSITIVE_INFINITY;
       },
       noteMade: (kind: CloudMediaKind) => void now.add(kind),
