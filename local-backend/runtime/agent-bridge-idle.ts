@@ -3,6 +3,7 @@ import { execFile } from 'node:child_process';
 import { request as httpRequest } from 'node:http';
 import { promisify } from 'node:util';
 import { isPositiveWhole, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { programToStart } from '../processes/search-path.ts';
 import { ACTIVITY_PROTOCOL, AGENT_BRIDGE_PROTOCOL_VERSION } from './agent-bridge-status.ts';
 
 export type IdleVerdict = { verified: false } | { verified: true; idle: boolean };
@@ -89,7 +90,7 @@ async function windowsProcesses(
 
 async function runQuietly(program: string, args: string[]): Promise<string> {
   const options = { encoding: 'utf8', timeout: 2000, maxBuffer: 1024 * 1024, windowsHide: true } as const;
-  return (await promisify(execFile)(program, args, options)).stdout;
+  return (await promisify(execFile)(programToStart(program, {}), args, options)).stdout;
 }
 
 function readHealth(request: typeof httpRequest, port: number, timeoutMs: number): Promise<string> {

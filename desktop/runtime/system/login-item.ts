@@ -1,5 +1,6 @@
 // Has the system start the application with the user's session. Only Windows is served; elsewhere there is no such item.
 import { execFile } from 'node:child_process';
+import { windowsProgram } from './windows-program.ts';
 
 const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
 
@@ -15,7 +16,7 @@ export function createLoginItem(
       ? ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', line]
       : ['delete', RUN_KEY, '/v', name];
     // Taking away what is not there fails, and is no fault.
-    execFile('reg.exe', [...change, '/f'], { windowsHide: true }, (error) => {
+    execFile(windowsProgram('reg'), [...change, '/f'], { windowsHide: true }, (error) => {
       if (error && on)
         console.warn('The application could not be added to the start of the session:', error.message);
     });

@@ -4,6 +4,7 @@ import { setGlobalProxyFromEnv } from 'node:http';
 import { promisify } from 'node:util';
 import type { Agent } from 'undici';
 import { isBypassed, LOOPBACK } from './proxy-exceptions.ts';
+import { windowsProgram } from './windows-program.ts';
 
 /** Proxy scripts are not read: "auto" goes by the system's settings too. */
 export type ProxyMode = 'auto' | 'direct' | 'system';
@@ -73,7 +74,7 @@ export async function systemProxy(env: NodeJS.ProcessEnv = process.env): Promise
 
 async function windowsProxy(): Promise<ProxySettings> {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings';
-  const text = await printed('reg.exe', ['query', key]);
+  const text = await printed(windowsProgram('reg'), ['query', key]);
   const value = (name: string) =>
     new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(text)?.[1] ?? '';
   if (Number(value('ProxyEnable')) !== 1) return { bypass: [] };

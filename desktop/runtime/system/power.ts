@@ -1,5 +1,6 @@
 // Keeps the system from suspending; the display may go dark.
 import { type HeldProgram, holdProgram } from './held-program.ts';
+import { windowsProgram } from './windows-program.ts';
 
 export interface Power {
   /** Nothing where the system takes no such wish. */
@@ -14,7 +15,8 @@ Write-Output held
 
 export const createPower = (name: string): Power => ({
   preventSuspend() {
-    if (process.platform === 'win32') return holdProgram('powershell.exe', windowsScript(WINDOWS_SCRIPT));
+    if (process.platform === 'win32')
+      return holdProgram(windowsProgram('powershell'), windowsScript(WINDOWS_SCRIPT));
     const lock = ['--what=sleep:idle', '--mode=block', `--who=${name}`, '--why=Working in the background'];
     return holdProgram('systemd-inhibit', [...lock, 'sh', '-c', 'echo held; exec cat']);
   },

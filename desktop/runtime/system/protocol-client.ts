@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import { windowsProgram } from './windows-program.ts';
 
 export interface ProtocolClient {
   name: string;
@@ -31,7 +32,7 @@ async function registerInRegistry({ name, scheme, command }: ProtocolClient): Pr
     [`${key}\\shell\\open\\command`, '/ve', '/d', line],
   ];
   for (const [where = '', ...value] of values) {
-    await run('reg.exe', ['add', where, '/t', 'REG_SZ', ...value, '/f'], { windowsHide: true });
+    await run(windowsProgram('reg'), ['add', where, '/t', 'REG_SZ', ...value, '/f'], { windowsHide: true });
   }
 }
 

@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { dirname, isAbsolute } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { windowsProgram } from './windows-program.ts';
 
 export interface Shell {
   /** Web and mail addresses only. Rejects when the system can't open them. */
@@ -25,7 +26,9 @@ export function createShell(): Shell {
       if (!/^(https?|mailto):$/.test(url.protocol)) throw new Error(`Not a web or mail address: ${address}`);
       if (url.protocol === 'mailto:') url.search = withoutFiles(url.search);
       const { href } = url;
-      await (ON_WINDOWS ? run('rundll32', ['url.dll,FileProtocolHandler', href]) : run('xdg-open', [href]));
+      await (ON_WINDOWS
+        ? run(windowsProgram('rundll32'), ['url.dll,FileProtocolHandler', href])
+        : run('xdg-open', [href]));
     },
     async openPath(path: string) {
       requireAbsolute(path);
@@ -65,7 +68,7 @@ function requireAbsolute(path: string): void {
 
 /** The file manager answers 1 for success. */
 async function explore(args: string[]): Promise<void> {
-  await run('explorer.exe', args, [0, 1]);
+  await run(windowsProgram('explorer'), args, [0, 1]);
 }
 
 function run(program: string, args: string[], good = [0]): Promise<void> {

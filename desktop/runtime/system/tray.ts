@@ -2,6 +2,7 @@
 import { holdProgram } from './held-program.ts';
 import { windowsScript } from './power.ts';
 import type { TrayIcon, TrayOptions } from './tray-icon.ts';
+import { windowsProgram } from './windows-program.ts';
 
 export interface Tray {
   /** Nothing where the system shows no tray. */
@@ -40,7 +41,7 @@ $item.Visible = $true
 $end = [Console]::In.ReadToEndAsync()
 while (-not $end.IsCompleted) { [System.Windows.Forms.Application]::DoEvents(); Start-Sleep -Milliseconds 50 }
 $item.Dispose()`;
-  const held = await holdProgram('powershell.exe', ['-STA', ...windowsScript(script)], (line) =>
+  const held = await holdProgram(windowsProgram('powershell'), ['-STA', ...windowsScript(script)], (line) =>
     line === 'click' ? onClick() : entries[Number(line)]?.run(),
   );
   return held && { remove: held.release };

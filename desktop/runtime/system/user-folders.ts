@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { windowsProgram } from './windows-program.ts';
 
 export type UserFolder = 'desktop' | 'documents' | 'downloads' | 'music' | 'pictures' | 'videos';
 
@@ -39,7 +40,7 @@ function configuredFolder(name: string): string | null {
 /** A folder can be redirected to another disk or to a synchronised place. */
 function registryFolder(name: string): string | null {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  const { stdout } = spawnSync('reg.exe', ['query', key, '/v', name], { windowsHide: true });
+  const { stdout } = spawnSync(windowsProgram('reg'), ['query', key, '/v', name], { windowsHide: true });
   const path = /REG_(?:EXPAND_)?SZ\s+(.+)/.exec(consoleText(stdout))?.[1]?.trim();
   return path?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole) || null;
 }
