@@ -2,7 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import { isInside } from '../files/contained-path.ts';
 import { type OwnValues, openOwnValues } from '../files/own-marks.ts';
+import { realPathOf } from '../files/path-facts.ts';
 import { startableRoot } from './managed-root.ts';
 
 const MAX_LAUNCH_TOKENS = 64;
@@ -21,21 +23,37 @@ export function launchArgsFile(projectsRoot: string): string {
 export function readManagedRoot(projectsRoot: string): string {
   const file = managedRootFile(projectsRoot);
   const root = rootIn(file);
-  return ownRoots(file).has(root) ? root : '';
+  const isOwn = ownRoots(file).has(root) && programsBeside(root).every(ownBeside(file).has);
+  return isOwn ? root : '';
 }
 
 export function noteOwnRoot(projectsRoot: string): void {
   const file = managedRootFile(projectsRoot);
-  ownRoots(file).add(rootIn(file));
+  const root = rootIn(file);
+  ownRoots(file).add(root);
+  programsBeside(root).forEach(ownBeside(file).add);
 }
 
 /** Called first: what is set before anybody has kept marks counts as set here. */
 export function markPresentSettings(projectsRoot: string): void {
   ownRoots(managedRootFile(projectsRoot));
+  ownBeside(managedRootFile(projectsRoot));
   ownArgs(launchArgsFile(projectsRoot));
 }
 
 const ownRoots = (file: string): OwnValues => openOwnValues('own-comfyui-root', file, () => [rootIn(file)]);
+
+/**
+ * A clone without a Python of its own is started with one that lies beside it, where people unpack other things: only with what was
+ * there when its folder was chosen.
+ */
+const ownBeside = (file: string): OwnValues =>
+  openOwnValues('own-comfyui-beside', file, () => programsBeside(rootIn(file)));
+
+function programsBeside(configured: string): string[] {
+  const [folder, root] = [configured, startableRoot(configured)].map(realPathOf);
+  return folder && root && !isInside(folder, root) ? [root] : [];
+}
 
 function rootIn(file: string): string {
   const root = textOf(settingIn(file).root).trim();

@@ -75,6 +75,25 @@ test('a ComfyUI that somebody else’s projects name is none', (context) => {
   assert.equal(readManagedRoot().root, '/mine');
 });
 
+test('a Python that somebody has unpacked beside a clone of ComfyUI starts only once that is chosen', (context) => {
+  const root = projectsRoot(context);
+  const { readManagedRoot, writeManagedRoot } = createComfyManagedRootStore(root);
+  const clone = join(root, 'ComfyUI');
+  const place = (file: string) => {
+    mkdirSync(dirname(join(root, file)), { recursive: true });
+    writeFileSync(join(root, file), '');
+  };
+  for (const file of ['main.py', 'comfy/cli_args.py']) place(`ComfyUI/${file}`);
+  writeManagedRoot({ root: clone });
+  assert.equal(readManagedRoot().root, clone);
+  place('python_embeded/python.exe');
+  assert.equal(readManagedRoot().root, '');
+  writeManagedRoot({ root: clone });
+  assert.equal(readManagedRoot().root, clone);
+  place('ComfyUI/venv/bin/python');
+  assert.equal(readManagedRoot().root, clone);
+});
+
 test('the environment may name other files for the settings', async (context) => {
   const root = projectsRoot(context);
   const [folder, args] = [join(root, 'folder.json'), join(root, 'args.json')];

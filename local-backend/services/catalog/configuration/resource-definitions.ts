@@ -98,7 +98,7 @@ export function createConfigurationResourceDefinitions(
       protection: 'read-before-write',
       activation: NEXT_START,
       read: async () => ({ value: { root: textOf(objectOf(await comfy.readManagedRoot()).root) } }),
-      write: async ({ next }) => comfy.writeManagedRoot(objectOf(next)),
+      write: async ({ next }) => comfy.writeManagedRoot({ ...objectOf(next), mustStart: true }),
     },
     {
       resource: 'comfy-args',
