@@ -1,6 +1,14 @@
 // Pictures by the Codex tool over HTTP: the tool is asked once, and what it has made is never lost.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -48,7 +56,14 @@ async function asked(prompt: string, digit: number, more: object = {}): Promise<
 }
 
 test('a picture comes in the size that was asked for, and the tool is asked once for it', async () => {
+  // It goes by what it finds where it is started, and somebody else's things may lie among the projects.
+  const theirs = join(host.server.dataRoot, '.codex');
+  mkdirSync(theirs);
+  writeFileSync(join(theirs, 'config.toml'), '');
+  await host.server.ask('/api/agent/providers');
   const shown = await host.server.ask('/api/media/codex-image/catalog?view=node-picker', {});
+  assert.doesNotMatch(readFileSync(log, 'utf8'), /settings/);
+  rmSync(theirs, { recursive: true });
   assert.deepEqual(
     Object.keys(shown),
     ['schema', 'providerId', 'models', 'nativeImageGeneration'],

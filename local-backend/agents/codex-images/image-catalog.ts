@@ -39,7 +39,7 @@ export function createCodexImageCatalog({ projectsRoot, resolveCli, discover }: 
       const { command, enabled, env } = await resolveCli();
       if (!command || !enabled) throw new Error('CODEX_IMAGE_CLI_UNAVAILABLE');
       const tool = { command, enabled, env: { ...env } };
-      const found = await discover({ command, env: tool.env, cwd: projectsRoot });
+      const found = await discover({ command, env: tool.env });
       const executablePath = discoveredExecutable(command, tool.env);
       known = {
         schema: SCHEMA,

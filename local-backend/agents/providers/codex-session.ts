@@ -10,9 +10,11 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { startChild } from '../../processes/child-process.ts';
+import { workingFolder } from '../../processes/working-folder.ts';
 
 export interface CodexTool {
   command: string;
+  /** It goes by the settings that lie there: none but its user's own, unless a folder is named. */
   cwd?: string;
   env?: NodeJS.ProcessEnv;
 }
@@ -84,7 +86,7 @@ export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexS
   }
 
   const child = startChild(command, args, {
-    cwd,
+    cwd: cwd ?? workingFolder(process.cwd(), [], 'codex'),
     env,
     stdio: ['pipe', 'pipe', overhear ? 'pipe' : 'ignore'],
   });
