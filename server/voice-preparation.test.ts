@@ -71,8 +71,9 @@ test('a speech model is made ready on the first Python that has what it needs', 
       mkdirSync(join(python, 'Lib/site-packages', needed), { recursive: true });
     }
   };
+  // What is there before the first start is the user's own, also in his folder of models.
   for (const name of ['broken', 'whole']) {
-    const python = join(home, 'venv', name);
+    const python = join(home, 'models/venv', name);
     placePackages(python);
     symlinkSync(PYTHON, join(python, 'python3'));
   }
@@ -102,7 +103,7 @@ test('a speech model is made ready on the first Python that has what it needs', 
 
   const { models } = await server.ask('/api/models');
   const { accepted } = await server.ask('/api/model-adapters');
-  const python = join(home, 'venv/whole/python3');
+  const python = join(home, 'models/venv/whole/python3');
   const commands = accepted.map(({ runtime }: { runtime: { command: string } }) => runtime.command);
   assert.deepEqual(commands, [python, python], JSON.stringify(models));
   assert.equal(existsSync(mark), false);

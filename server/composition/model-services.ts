@@ -222,12 +222,9 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     getModelIndex: readModels,
   });
   const modelRoots = () => modelCatalogRepository.config().roots;
-  const findInterpreters = (
-    roots: readonly string[],
-    started: Pick<RuntimeSearch, 'searchInsideModelRoots' | 'isKnown'> = {},
-  ) =>
+  const findInterpreters = (roots: readonly string[], isKnown?: RuntimeSearch['isKnown']) =>
     discoverRuntimeCandidates({
-      ...started,
+      ...(isKnown && { isKnown }),
       searchRoots: roots,
       managedRoot: managedRoot(),
       resourceRoot: layout.resourceRoot,
@@ -237,9 +234,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
         .flatMap(({ runtimePreparation }) => runtimePreparation?.packages ?? []),
     });
   const foundPythons = openOwnValues('own-found-pythons', layout.toolRoot, () =>
-    findInterpreters(modelRoots(), { searchInsideModelRoots: false }).candidates.map(
-      ({ executable }) => executable,
-    ),
+    findInterpreters(modelRoots()).candidates.map(({ executable }) => executable),
   );
   const comfyKnowledge = knowledgeOfModels();
   const refresh = createModelCatalogConfigurationRefresh(
@@ -247,8 +242,7 @@ function openModelServices(projectRoot: string, options: ModelServiceOptions): M
     createModelCatalogReconciliation({
       resources,
       registry: adapterRegistry,
-      runtimeCandidates: (roots) =>
-        findInterpreters(roots, { searchInsideModelRoots: false, isKnown: foundPythons.has }),
+      runtimeCandidates: (roots) => findInterpreters(roots, foundPythons.has),
       service: () => modelAdapterService,
       syncComfyModelPaths: async (roots, models) =>
         syncComfyExtraModelPaths({

@@ -55,9 +55,9 @@ export interface RuntimeSearch {
   managedRoot?: string | undefined;
   resourceRoot?: string | undefined;
   runtimeExecutables?: readonly unknown[];
-  /** What lies in a model folder may have come with somebody's model: nobody starts it who hasn't chosen it. */
+  /** Model folders are large, and rarely hold an interpreter themselves. */
   searchInsideModelRoots?: boolean;
-  /** Nor what lies beside one, unless its user works with it already: people unpack whole packs. Without it all are told. */
+  /** What lies in a model folder or beside one may have come with somebody's model: only what its user works with is told then. */
   isKnown?(executable: string): boolean;
   /** Packages that the speech families need. */
   neededPackages?: readonly string[];
@@ -135,12 +135,10 @@ function rootsToWalk(
 ): string[] {
   const selected = [...searchRoots, ...ownRoots].filter(isNonBlank).filter((root) => existsSync(root));
   const walked = insideModelRoots ? selected : ownRoots.filter(isNonBlank);
-  const isInModels = (folder: string) =>
-    searchRoots.some((root) => isNonBlank(root) && isInside(root, folder));
   const beside = selected
     .flatMap((root) => [root, dirname(resolve(root)), dirname(dirname(resolve(root)))])
     .flatMap((folder) => RUNTIME_FOLDERS.map((name) => join(folder, name)))
-    .filter((folder) => isFolder(folder) && (insideModelRoots || !isInModels(folder)));
+    .filter(isFolder);
   return [...new Map([...walked, ...beside].map((root) => [comparablePath(root), resolve(root)])).values()];
 }
 
