@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -54,6 +54,7 @@ test('every page is visited, and what is missing is named', async () => {
   assert.equal(report.bridge.status, 'ready');
   assert.deepEqual(report.missingFiles, []);
   assert.deepEqual(report.renderer.consoleErrors, []);
+  assert.equal(existsSync(join(folder, 'Fabrio')), false, 'nothing is left among the user’s own');
   const missing = Object.fromEntries(
     report.plans.map(({ name, missing: names }: { name: string; missing: string[] }) => [name, names]),
   );

@@ -22,9 +22,12 @@ export function resolveDesktopProjectRoot(args: readonly string[], documents: st
   return join(explicitUserDataDirectory(args) ?? resolve(documents), NAMESPACE, 'projects');
 }
 
-/** Models are large, and stay where they are when the projects move to another place. */
+/**
+ * Models are large, and stay where they are when the projects move to another place. A run that only looks over the build has none of
+ * them: what it finds at its first start would count as all that its user works with.
+ */
 export const usualModelFolder = (args: readonly string[], documents: string): string =>
-  join(dirname(resolveDesktopProjectRoot(args, documents)), 'models');
+  join(releaseCheckFolder(args) ?? dirname(resolveDesktopProjectRoot(args, documents)), 'models');
 
 /** Where people find what the application has made for them. */
 export const applicationDocuments = (documents: string): string => join(resolve(documents), NAMESPACE);
