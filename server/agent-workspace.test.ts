@@ -25,6 +25,8 @@ import { type Answer, startTestServer, type TestServer } from './test-server.ts'
 const projectId = 'film';
 /** Where the desktop application keeps what is its own. */
 const userData = mkdtempSync(join(tmpdir(), 'fabrio-user-data-'));
+/** Where it puts the models and programs that it fetches. */
+const documents = mkdtempSync(join(tmpdir(), 'fabrio-documents-'));
 let server: TestServer;
 let folder: string;
 let grant: string;
@@ -34,6 +36,7 @@ let count = 0;
 before(async () => {
   server = await startTestServer({
     QUILLION_DESKTOP_CONFIGURATION_FILE: join(userData, 'desktop-preferences.json'),
+    FABRIO_MODEL_FOLDER: join(documents, 'models'),
   });
   const initialDocument = { version: 10, title: 'Film', nodes: [], edges: [] };
   ({ revision } = await server.ask('/api/projects', { projectId, initialDocument }));
@@ -44,7 +47,7 @@ before(async () => {
 after(async () => {
   await server.stop();
   server.remove();
-  rmSync(userData, { recursive: true });
+  for (const own of [userData, documents]) rmSync(own, { recursive: true });
 });
 
 function readGrant(): void {
@@ -446,7 +449,7 @@ test('what is written into a folder from which programs start by themselves runs
   const opened = mkdtempSync(join(tmpdir(), 'fabrio-opened-'));
   const { policyDigest } = (await server.ask('/workspace/authorization')).authorization;
   const application = join(import.meta.dirname, '..');
-  const authorizedRoots = [opened, application];
+  const authorizedRoots = [opened, application, documents];
   await askWithConsent('authorization', { authorizedRoots, expectedPolicyDigest: policyDigest });
   const put = (path: string) => {
     mkdirSync(join(opened, path, '..'), { recursive: true });
@@ -470,6 +473,7 @@ test('what is written into a folder from which programs start by themselves runs
     ['notes/scene.py', false],
     ['bin/backup', true],
     [join(application, 'server/agent-workspace.ts'), true],
+    [join(documents, 'tools/yt-dlp/yt_dlp/utils.py'), true],
   ];
   writeFileSync(join(opened, 'bin/backup'), '#!/bin/sh\n', { mode: 0o755 });
   for (const [path, expected] of cases) {

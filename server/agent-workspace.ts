@@ -8,6 +8,7 @@ import { DESKTOP_CONFIGURATION_FILE } from '../local-backend/files/desktop-confi
 import { machineFolder } from '../local-backend/files/machine-folder.ts';
 import { realPathOf } from '../local-backend/files/path-facts.ts';
 import { liesInStartedFolder } from '../local-backend/models/started-folders.ts';
+import { createApplicationResourceLayout } from '../local-backend/runtime/application-resources.ts';
 import { createWorkspaceAuthorizationConfiguration } from '../local-backend/workspace-access/authorization-policy.ts';
 import { createWorkspaceInvocationAuthority } from '../local-backend/workspace-access/invocations.ts';
 import { createWorkspacePermissionAudit } from '../local-backend/workspace-access/permission-audit.ts';
@@ -42,7 +43,11 @@ export interface AgentWorkspace {
 
 export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
   const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
-  const resourceRoot = realPathOf(options.resourceRoot) ?? options.resourceRoot;
+  // The application's own files, and the programs that it has fetched.
+  const { resourceRoot, toolRoot } = createApplicationResourceLayout(dataRoot, options.resourceRoot);
+  const isOfApplication = (path: string) =>
+    [resourceRoot, toolRoot].some((root) => isInside(realPathOf(root) ?? root, path)) &&
+    !isInside(dataRoot, path);
   const own = join(dataRoot, '.quillion');
   const desktopFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE;
   const configurationFile = desktopFile || join(own, DESKTOP_CONFIGURATION_FILE);
@@ -66,8 +71,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     processNote: join(own, 'workspace-processes.json'),
     renamedNote: join(own, 'workspace-renamed.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
-    liesInStartedFolder: (path) =>
-      liesInStartedFolder(path) || (isInside(resourceRoot, path) && !isInside(dataRoot, path)),
+    liesInStartedFolder: (path) => liesInStartedFolder(path) || isOfApplication(path),
     noteOfAgent: noteWorkflowsOfAgent,
     programFiles: (projectRoot) => [
       ...backend.mcpConnectorService.programFiles(),
