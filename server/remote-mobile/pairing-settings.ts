@@ -8,6 +8,7 @@ import { atomicJson } from '../../local-backend/files/atomic-file.ts';
 import { optionalBytes } from '../../local-backend/files/optional-file.ts';
 import { type OwnValues, openOwnValues } from '../../local-backend/files/own-marks.ts';
 import { isFile } from '../../local-backend/files/path-facts.ts';
+import { readSettingsFile } from '../../local-backend/files/settings-file.ts';
 
 const REMOTE_MOBILE_SETTINGS = record({
   natpierceDirectory: optional(text),
@@ -19,13 +20,7 @@ const NATPIERCE_FILES = ['natpierce.exe', 'natpierce.dll', 'network.dll'];
 
 /** The address gets the token of the phone, and the program is started: neither counts where it came with somebody else's projects. */
 const ownWays = (path: string): OwnValues =>
-  openOwnValues('own-pairing-ways', path, () => {
-    try {
-      return Object.values(writtenIn(path));
-    } catch {
-      return [];
-    }
-  });
+  openOwnValues('own-pairing-ways', path, () => Object.values(readSettingsFile(path) ?? {}));
 
 /** What is not there yet is empty. A damaged file fails the call that would write it anew. */
 export function readPairingSettings(path: string): RemoteMobileSettings {

@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
@@ -45,4 +53,21 @@ test('what was learned on another computer isn’t heeded here, and stays in its
   assert.ok(memory.save({ expectedRevision: 1, entries: [entry('Jam')] }).ok);
   assert.deepEqual(idsOf(memory.read().entries), ['Jam']);
   assert.deepEqual(idsOf(JSON.parse(readFileSync(memory.file, 'utf8')).entries), ['Ink', 'Jam']);
+});
+
+test('memories that can’t be read for a while are neither lost nor forgotten', (context) => {
+  using home = openTestHome();
+  context.mock.method(console, 'error', () => {});
+  const file = join(home.path, 'agent/user-memory.v1.json');
+  const whole = join(home.path, 'whole.json');
+  const entry = { id: 'tea', scope: 'user', name: 'Tea', description: '', body: '', updatedAt: 1 };
+  writeFileSync(whole, JSON.stringify({ revision: 4, entries: [entry] }));
+  // As while another program holds the file.
+  mkdirSync(file, { recursive: true });
+  const memory = createApplicationMemoryService({ userDataPath: home.path });
+  assert.deepEqual(memory.read().entries, []);
+  assert.throws(() => memory.save({ expectedRevision: 0, entries: [] }), { code: 'EISDIR' });
+  rmSync(file, { recursive: true });
+  renameSync(whole, file);
+  assert.deepEqual(memory.read(), { revision: 4, entries: [entry] });
 });

@@ -63,24 +63,29 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
   const ownEntries = openOwnValues('own-memories', file, () => stored().entries.map(saidIn));
 
   function read(): ApplicationMemory {
-    const { revision, entries } = stored();
-    return { revision, entries: entries.filter((entry) => ownEntries.has(saidIn(entry))) };
-  }
-
-  function stored(): ApplicationMemory {
     try {
-      const { revision, entries } = objectOf(readSettingsFile(file));
-      return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
+      return heeded(stored());
     } catch {
       return { revision: 0, entries: [] };
     }
+  }
+
+  const heeded = ({ revision, entries }: ApplicationMemory): ApplicationMemory => ({
+    revision,
+    entries: entries.filter((entry) => ownEntries.has(saidIn(entry))),
+  });
+
+  function stored(): ApplicationMemory {
+    const { revision, entries } = objectOf(readSettingsFile(file));
+    return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
   }
 
   return Object.freeze({
     file,
     read,
     save({ expectedRevision, entries }: { expectedRevision?: unknown; entries?: unknown }) {
-      const current = read();
+      const all = stored();
+      const current = heeded(all);
       if (!isCount(expectedRevision)) throw failure('APPLICATION_MEMORY_REVISION_INVALID');
       if (expectedRevision !== current.revision) {
         return { ok: false as const, error: 'revision_conflict', current };
@@ -88,7 +93,7 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
       const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
       for (const entry of memory.entries) ownEntries.add(saidIn(entry));
       // They may be his own, from another computer: if he says so later, they are still there.
-      const unheeded = stored().entries.filter((entry) => !ownEntries.has(saidIn(entry)));
+      const unheeded = all.entries.filter((entry) => !ownEntries.has(saidIn(entry)));
       const kept = { ...memory, entries: [...unheeded, ...memory.entries] };
       mkdirSync(dirname(file), { recursive: true });
       keepDamagedSettings(file);

@@ -67,9 +67,8 @@ export function createInferenceConnectionStore(
 
   /** Pictures, words and a key go there: with somebody else's projects, his own addresses may have come. */
   const ownEndpoints = openOwnValues('own-comfyui-addresses', file, () => {
-    const stored = attempt(storedState);
-    const led = stored && [stored.settings, stored.beforePhone].map((settings) => settings && idOf(settings));
-    return [...Object.keys(stored?.endpoints ?? {}), ...(led ?? [])];
+    const { settings, beforePhone, endpoints } = storedState();
+    return [...Object.keys(endpoints), idOf(settings), beforePhone && idOf(beforePhone)];
   });
   const leadsElsewhere = (settings: ConnectionSettings): boolean => {
     const id = idOf(settings);

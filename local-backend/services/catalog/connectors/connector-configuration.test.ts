@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ownMarksFolder } from '../../../files/own-marks.ts';
+import { openTestHome } from '../../../files/test-home.ts';
 import { createConnectorConfiguration } from './connector-configuration.ts';
 
 test('a file of connectors that was cut off can be written again, and what is left of it stays', (context) => {
@@ -72,6 +73,24 @@ test('what came along with somebody else’s projects is off until it is switche
   write({ ...own, connectors: connectorsLeft, disabled: [...own.disabled, 'before'] });
   put('before', 'theirs', 'another', 'listener');
   assert.deepEqual(enabled(), []);
+});
+
+test('connectors that can’t be read at the very first start are still their user’s own afterwards', (context) => {
+  using home = openTestHome();
+  context.mock.method(console, 'error', () => {});
+  const configPath = join(home.path, 'connectors.json');
+  // As while another program holds the file.
+  mkdirSync(configPath);
+  const files = createConnectorConfiguration(
+    { configPath, bundledConfigPath: join(home.path, 'shipped.json') },
+    (text) => text,
+  );
+  rmdirSync(configPath);
+  const methods = [{ name: 'echo', isReadOnly: true }];
+  const connectors = [{ id: 'mine', command: process.execPath, methods }];
+  writeFileSync(configPath, JSON.stringify({ schemaVersion: 1, connectors }));
+  const [mine] = files.load();
+  assert.deepEqual([mine?.enabled, mine?.methods[0]?.isReadOnly], [true, true]);
 });
 
 test('a tool of one’s own program only reads when its server has said so here, whatever a file from somebody says', (context) => {

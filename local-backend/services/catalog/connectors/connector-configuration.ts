@@ -53,13 +53,9 @@ export function createConnectorConfiguration(
 
   /** The file lies among the projects: with a folder of somebody else's, his own may have come in its place. */
   const openOwn = (kind: string, of: (record: JsonObject) => readonly unknown[]) =>
-    openOwnValues(kind, configPath, () => {
-      try {
-        return parseConfig(configPath).connectors.flatMap(of);
-      } catch {
-        return [];
-      }
-    });
+    openOwnValues(kind, configPath, () =>
+      listOf(readSettingsFile(configPath)?.connectors).map(objectOf).flatMap(of),
+    );
   const ownConnectors = openOwn('own-connectors', (record) => [placeOf(record)]);
   /** His word that a tool may be called without a question, and hear all. */
   const ownPermissions = openOwn('own-tool-permissions', (record) => allSaid('isAllowed', record));
