@@ -1,6 +1,7 @@
 // A film is cut by hand: three shots, each trimmed, a crossfade and a title.
 import assert from 'node:assert/strict';
 import { type TestContext, test } from 'node:test';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Frame, Page } from 'puppeteer-core';
 import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import type { Answer } from '../server/test-server.ts';
@@ -121,6 +122,29 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
       .map((value) => value < 20),
     [true, true, true, false],
   );
+});
+
+test('after a rest, too, a jump in the film shows the last picture until the next is there', async (context) => {
+  const { page, frame } = await openColors(context);
+  const blue = await clipBox(frame, 'blue');
+  const ruler = await (await frame.waitForSelector('.film-ruler-marks'))!.boundingBox();
+  const shown = () =>
+    frame.$eval('[aria-label="预览"]', (element) => {
+      const { width, height } = element as HTMLCanvasElement;
+      const pixel = (element as HTMLCanvasElement)
+        .getContext('2d')!
+        .getImageData(width / 2, height / 2, 1, 1);
+      return ['red', 'green', 'blue'].find((_, at) => pixel.data[at]! > 100) ?? 'black';
+    });
+  await until(async () => (await shown()) === 'red', 'the first picture');
+  // Longer than the film waits for a picture.
+  await sleep(5500);
+  await page.mouse.click(blue.x + blue.width / 2, ruler!.y + 4);
+  const seen = await until(async () => {
+    const color = await shown();
+    return color !== 'red' && color;
+  }, 'the next picture');
+  assert.equal(seen, 'blue');
 });
 
 test('who moves a clip at the same moment as an agent is asked once whose holds, and goes on', async (context) => {

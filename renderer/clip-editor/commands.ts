@@ -96,6 +96,19 @@ export function createCommands(
     return end;
   }
 
+  function write(text: string, line: FilmClip | undefined): void {
+    let id = '';
+    editor.edit((before) => {
+      const added = addTitle(before, { text, at: now(), line }, editor.frame());
+      id = added.id;
+      return added.film;
+    });
+    if (!clipIn(film(), id)) return;
+    if (line) editor.seek(line.startTime);
+    editor.choose([id]);
+    editor.write(id);
+  }
+
   const markers = () => markersOf(editor.view.getState().project).map(({ time }) => time);
 
   return Object.freeze({
@@ -164,20 +177,10 @@ export function createCommands(
         soundsBehind(before, end).reduce((next, { id }) => trim(id, 'end', end)(next), before),
       );
     },
-    /** Of the sound that is chosen, or else at the playhead. */
-    title(text: string) {
-      const line = chosenLine(film(), chosen());
-      let id = '';
-      editor.edit((before) => {
-        const added = addTitle(before, { text, at: now(), line }, editor.frame());
-        id = added.id;
-        return added.film;
-      });
-      if (!clipIn(film(), id)) return;
-      if (line) editor.seek(line.startTime);
-      editor.choose([id]);
-      editor.write(id);
-    },
+    /** At the playhead, whatever is chosen: music still is once it was put in. */
+    title: (text: string) => write(text, undefined),
+    /** Of the line that is chosen. */
+    subtitle: (text: string) => write(text, chosenLine(film(), chosen())),
     /** Of all that is said in the film. They are chosen then, to be read over or put into another language. */
     subtitles() {
       const lines = film()

@@ -159,20 +159,22 @@ test('what is said becomes subtitles, and those of another language take the pla
   assert.deepEqual([...editor.view.getState().chosen], [texts[0]!.clips[0]!.id]);
 });
 
-test('a title that is written while a sound is chosen is its subtitle', () => {
+test('a sound that is chosen gets its subtitle; a title comes to the playhead all the same', () => {
   const editor = createClipEditor(() => {});
   const media = { get: () => undefined } as unknown as MediaStore;
-  const { title } = createCommands({ editor, media }, () => {});
+  const { title, subtitle } = createCommands({ editor, media }, () => {});
   const said = ['one', 'two'].map((id, at) => ({ ...clip(id, 1 + 2 * at), trackId: 'a1' }));
   editor.load(
     { ...project(), timeline: { tracks: [editorTrack('a1', 'audio', { clips: said })] } },
     undefined,
     false,
   );
-  for (const chosen of [['one'], ['two'], []]) {
-    editor.choose(chosen);
-    title('Hello');
+  for (const write of [subtitle, title]) {
+    editor.choose(['one']);
+    write('Hello');
   }
+  editor.choose(['two']);
+  subtitle('Hello');
   const looks = clipsOf(editor.view.getState().film.filter(({ type }) => type === 'text')).map((each) => [
     each.trackId,
     each.startTime,
@@ -180,7 +182,7 @@ test('a title that is written while a sound is chosen is its subtitle', () => {
     captionLook(each, editor.frame()).position,
   ]);
   assert.deepEqual(looks, [
-    ['t2', 3, 3, 'center'],
+    ['t2', 1, 3, 'center'],
     ['t1', 1, 2, 'bottom'],
     ['t1', 3, 2, 'bottom'],
   ]);

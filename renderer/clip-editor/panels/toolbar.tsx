@@ -1,5 +1,6 @@
 import {
   Blend,
+  Captions,
   Download,
   FilePlus,
   FoldHorizontal,
@@ -33,7 +34,7 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
   const t = useTranslate();
   const isReadOnly = useView((view) => view.isReadOnly);
   const isEmpty = useView(({ film }) => lengthOf(film) === 0);
-  const titleLabel = useView(({ film, chosen }) => (chosenLine(film, chosen) ? '字幕' : '标题'));
+  const hasLine = useView(({ film, chosen }) => chosenLine(film, chosen) !== undefined);
   const hasChosen = useView(({ chosen }) => chosen.size > 0);
   const canUndo = useView((view) => view.canUndo);
   const canRedo = useView((view) => view.canRedo);
@@ -62,6 +63,17 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
       </div>
       <Transport />
       <div>
+        {hasLine && (
+          <Button
+            size="s"
+            look="quiet"
+            icon={Captions}
+            disabled={isReadOnly}
+            onClick={() => commands.subtitle(t('字幕'))}
+          >
+            {t('字幕')}
+          </Button>
+        )}
         <Button size="s" look="quiet" icon={Blend} disabled={isStill} onClick={commands.crossfade}>
           {t('叠化')}
         </Button>
@@ -70,9 +82,9 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
           look="quiet"
           icon={Type}
           disabled={isReadOnly}
-          onClick={() => commands.title(t(titleLabel))}
+          onClick={() => commands.title(t('标题'))}
         >
-          {t(titleLabel)}
+          {t('标题')}
         </Button>
         <span className="film-toolbar-line" />
         <Zoom />

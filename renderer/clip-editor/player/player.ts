@@ -50,7 +50,8 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
   let surface: HTMLCanvasElement | null = null;
   let request = 0;
   let last = 0;
-  let waited = 0;
+  /** Since when a picture that the film needs isn't there. */
+  let waiting: number | undefined;
   let until = Number.POSITIVE_INFINITY;
   let time = 0;
   const mixer = createMixer();
@@ -71,6 +72,8 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     if (element instanceof HTMLVideoElement) {
       element.preload = 'auto';
       element.addEventListener('loadeddata', draw);
+      // On a busy machine it says that it is there before its picture can be drawn.
+      element.addEventListener('seeked', () => element.requestVideoFrameCallback(draw));
     }
     const made = { medium, element };
     loaded.set(clip.id, made);
@@ -170,8 +173,8 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     const seen = Math.min(time, Math.max(0, length - 0.5 / editor.frameRate()));
     if (speed > 0) mixer.listen(passed);
     const isReady = align(seen, speed);
-    const isWaiting = !isReady && now - waited < PATIENCE_MS[speed === 0 ? 'still' : 'playing'];
-    if (isReady) waited = now;
+    waiting = isReady ? undefined : (waiting ?? now);
+    const isWaiting = waiting !== undefined && now - waiting < PATIENCE_MS[speed === 0 ? 'still' : 'playing'];
     if (!isWaiting) paint(seen);
     if (speed !== 0) {
       if (!isWaiting) time = within(time + passed * speed, 0, Math.min(length, until));
@@ -199,7 +202,7 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     if (speed > 0 && time >= length - 0.5 / editor.frameRate()) time = 0;
     until = to;
     last = performance.now();
-    waited = last;
+    waiting = undefined;
     mixer.wake();
     rate.setState(speed, true);
     draw();
@@ -235,7 +238,10 @@ export function createPlayer(editor: ClipEditor, media: MediaStore) {
     media.store.subscribe(draw),
     editor.playhead.subscribe((now) => {
       // Somebody has put it elsewhere.
-      if (now !== time) time = now;
+      if (now !== time) {
+        time = now;
+        waiting = undefined;
+      }
       draw();
     }),
   ];

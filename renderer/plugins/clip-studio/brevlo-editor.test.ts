@@ -7,7 +7,7 @@ import { BREVLO_MESSAGE_CHANNEL } from '../../../config/contracts/plugins/clip-e
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createBrevloEditor } from './brevlo-editor.ts';
 
-test('a file that could not come onto the canvas is tried again with the next save, while a clip shows it', async () => {
+test('a file that could not come onto the canvas is tried again with the next save, which is told once it is done', async () => {
   const node = { id: 'editor', type: 'file', position: { x: 0, y: 0 }, data: {} } as unknown as CanvasNode;
   const document = { nodes: [node], edges: [] };
   const imported: string[] = [];
@@ -64,5 +64,10 @@ test('a file that could not come onto the canvas is tried again with the next sa
   isFull = false;
   await editor.flush();
   assert.deepEqual(imported, ['sea.mp4']);
-  assert.equal(editor.state.getState().isUnsaved, false);
+  const told = () => [editor.state.getState().isUnsaved, editor.state.getState().text];
+  assert.deepEqual(told(), [false, '剪辑工程已保存']);
+  say({ type: 'editor.state', project: { timeline: {} }, reason: 'user.edit', dirty: true });
+  assert.deepEqual(told(), [true, '正在保存剪辑更改…']);
+  await editor.flush();
+  assert.deepEqual(told(), [false, '剪辑工程已保存']);
 });

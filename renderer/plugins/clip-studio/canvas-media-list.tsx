@@ -16,6 +16,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { carry } from './carry.ts';
 import { mediumPath } from './media-exchange.ts';
+import { nameParts } from './name-parts.ts';
 
 interface CanvasMediaListProps {
   document: CanvasDocument;
@@ -67,7 +68,7 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
                   row={{ assetId: medium.assetId, kind: medium.type }}
                   projectId={projectId}
                 />
-                <span>{label}</span>
+                <ShortName name={label} />
                 {coming.includes(medium.id) ? <Spinner /> : <Icon icon={Plus} size="menu" />}
               </button>
             </li>
@@ -76,6 +77,16 @@ export function CanvasMediaList(props: CanvasMediaListProps) {
       </ul>
       {hasPages && <p>{t('网页要先用它的工具录制成视频，才能放进剪辑台。')}</p>}
     </aside>
+  );
+}
+
+function ShortName({ name }: { name: string }) {
+  const { begin, end } = nameParts(name);
+  return (
+    <span className="clip-editor-name">
+      {begin && <span>{begin}</span>}
+      <span>{end}</span>
+    </span>
   );
 }
 

@@ -152,7 +152,8 @@ export function createKeptProject(host: ProjectHost) {
         basis = { project: reported, state: answer.data, isBehind: merged !== reported };
         if (basis.isBehind && isLatest) initialise(merged, answer.data);
         if (isLatest) unmark(STATE);
-        tell({ text: '剪辑工程已保存', save: isAnyPending() ? 'saving' : 'saved' });
+        const text = isPending(STATE) ? '正在保存剪辑更改…' : '剪辑工程已保存';
+        tell({ text, save: isAnyPending() ? 'saving' : 'saved' });
       }
       return answer;
     });
@@ -180,18 +181,17 @@ export function createKeptProject(host: ProjectHost) {
       tell({ text: FROM_HOST.test(reason) ? status.state.getState().text : '剪辑工程已保存' });
       return;
     }
-    if (RELAYED_EDITS.includes(reason)) {
-      mark(STATE);
-      tell({ text: '正在保存剪辑更改…' });
-      return;
-    }
     mark(STATE);
+    tell({ text: '正在保存剪辑更改…' });
+    if (RELAYED_EDITS.includes(reason)) return;
     // Only the newest state is worth a write.
     void queue
       .enqueue(async () => {
         if (lastProject !== project) return;
-        if (isStored(project)) unmark(STATE);
-        else await saveBrevloProject(project);
+        if (isStored(project)) {
+          unmark(STATE);
+          tell({ text: '剪辑工程已保存' });
+        } else await saveBrevloProject(project);
       })
       .catch(failedSync);
   }
