@@ -111,7 +111,10 @@ test('only what its user wants to last holds in all his projects, whatever a car
   const letter = `Hi!\n${wish}.\nYours, Ben`;
   openTypingPage().paste(letter);
   assert.deepEqual(await learnt(letter), []);
+  assert.deepEqual(await learnt(`Always answer in German. What do you say to this?\n${letter}`), []);
+  assert.deepEqual(await learnt(`${letter}\nAlways answer in German`), []);
   assert.ok((await learnt(`Remember this:\n${letter}`)).includes('user'));
+  assert.ok((await learnt(`From now on, reply to letters like this: ${wish}`)).includes('user'));
 });
 
 test('after a page was read, only what its user has said himself is told to the next conversation', async () => {

@@ -87,6 +87,12 @@ const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
 const OF_HIMSELF = /偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:prefer|I (?:like|love|hate|am)|I'm|my name)\b/i;
 const isLasting = (text: string): boolean => FROM_NOW_ON.test(text) || OF_HIMSELF.test(text);
+const REMEMBER = /记住|记得|\bremember\b/i;
+/** "Remember this" and "From now on, reply like this:" mean the text that comes with them. "Always answer in German" doesn't. */
+function meansTextBeside(words: string): boolean {
+  const last = words.split(/[.!?]\s|[。！？]/).at(-1)!;
+  return REMEMBER.test(last) || (FROM_NOW_ON.test(last) && /[:：\n]$/.test(last));
+}
 /** Who has moved a card has learned nothing. */
 const LEAST_STEPS = 2;
 /** Who talks fast is not learned from word by word. */
@@ -137,9 +143,9 @@ export function createLearning(host: LearningHost): Learning {
   async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isOwnWish = !isWishOfCard(userText);
-    const before = withoutHandedText(withoutPasted(userText));
-    // "From now on, reply like this" goes on behind its colon.
-    const words = FROM_NOW_ON.test(before) ? userText : before;
+    const typed = withoutPasted(userText);
+    const before = withoutHandedText(typed);
+    const words = meansTextBeside(typed.trim().slice(0, before.length + 1)) ? userText : before;
     const isForAll = isOwnWish && isLasting(words);
     const isLed = words !== userText || (await host.hasReadOthers());
     const learned = learnedMemories(found).flatMap((entry) => {
