@@ -132,6 +132,18 @@ test('a message names cards and files, and what cannot be sent stays where it wa
     return (await written()) === '';
   }, 'an empty field');
 
+  // Whoever drops words there writes on behind them.
+  await page.keyboard.press('Escape');
+  const box = (await field!.boundingBox())!;
+  const items = [{ mimeType: 'text/plain', data: 'a shell' }];
+  const place = { x: box.x + 20, y: box.y + box.height / 2, data: { items, dragOperationsMask: 1 } };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+    await ime.send('Input.dispatchDragEvent', { type, ...place });
+  await page.keyboard.type('!');
+  assert.equal(await written(), 'a shell!');
+  await markAll();
+  await page.keyboard.press('Backspace');
+
   // Words of an answer go along with a note. Nothing leaves while a file is still coming in.
   await page.click('.assistant-message p', { count: 3 });
   await page.locator('[data-action-ui-id="chat-annotate-selection"]').click();

@@ -174,8 +174,12 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       // Words and references that are moved within the field are its own matter.
       if (view.dragging) return false;
       if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') {
-        const text = inlineText(dataTransfer.getData('text/plain'));
-        if (at !== undefined) dispatch(view.state.tr.insert(at, text));
+        const { doc, selection, tr } = view.state;
+        const text = new Slice(inlineText(dataTransfer.getData('text/plain')), 0, 0);
+        const place = Selection.near(doc.resolve(at ?? selection.head));
+        dispatch(tr.setSelection(place).replaceSelection(text).scrollIntoView());
+        // One writes on behind them.
+        view.focus();
         return true;
       }
       options.onFiles(
