@@ -53,8 +53,8 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   const picture = readFileSync(media.picture('boat.png', 'color=red:s=512x512')).toString('base64');
   const provider = await openTestProvider(context, ({ url }, response) => {
     if (url === '/film.mp4') response.writeHead(200, { 'content-type': 'video/mp4' }).end(film);
-    else if (url === '/v1/text_to_video') answerJson(response, { id: 'task-1' });
-    else if (url === '/v1/tasks/task-1') {
+    else if (url === '/v1/text_to_video') answerJson(response, { id: `task-${provider.seen.length}` });
+    else if (url?.startsWith('/v1/tasks/')) {
       answerJson(response, { status: 'SUCCEEDED', output: [`${provider.baseUrl}/film.mp4`] });
     } else answerJson(response, { data: [{ b64_json: picture }] });
   });
@@ -153,6 +153,25 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   assert.equal(orders(), 2);
   assert.ok((await nodes()).some(({ type, data }) => type === 'video' && data.assetId));
 
+  // A further one is made by the model of the last one, and that is what he agrees to.
+  const further = { prompt: 'the boat rests', title: 'Resting' };
+  endpoint.play(
+    toolCall(
+      'video.generate',
+      { prompt: 'the boat lands', title: 'Landing', model: 'gen4_turbo' },
+      'landing',
+    ),
+    toolCall('video.generate', further, 'resting'),
+    { pieces: ['Both are there.'] },
+  );
+  await sayInChat(page, '用 gen4_turbo 生成船靠岸的视频，再来一段');
+  for (const title of ['Landing', 'Resting']) {
+    assert.match(await asked(title), /gen4_turbo/);
+    await choose('确认生成');
+  }
+  await sees('Both are there.');
+  assert.equal(orders(), 4);
+
   // What is wanted besides the picture is left to the model, which gets to see it.
   await page.locator('[data-action-ui-id="chat.threads"]').click();
   await page.locator('[data-action-ui-id="chat.new"]').click();
@@ -163,7 +182,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   const heard = JSON.stringify(endpoint.requests[before]!.body.messages);
   assert.ok(/Product-owned image\.generate result and canonical canvas/.test(heard));
   assert.ok(/image_url.*data:image/.test(heard));
-  assert.equal(orders(), 3);
+  assert.equal(orders(), 5);
 });
 
 test('the agent makes a film of a drawing, and tells the shots of it from its frames', async () => {

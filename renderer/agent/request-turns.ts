@@ -20,7 +20,7 @@ import { pageLedger as ledger } from './turns/page-transport.ts';
 import { systemPromptFor } from './turns/system-prompt.ts';
 
 interface Host {
-  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId' | 'nodes' | 'selectedNodes'>;
+  readonly place: Pick<AgentPlace, 'projectId' | 'canvasId' | 'nodes' | 'selectedNodes' | 'media'>;
   readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
@@ -89,8 +89,12 @@ export function createRequestTurns(host: Host) {
         textOf((await bindMediaTarget(method, {})).sourceNodeId) || undefined,
       async readFilm(params: JsonObject, first: boolean) {
         const at = { projectId, canvasId, threadKey: conversation.id, provider: chosen.provider };
-        const place = { ...at, requestId: own.requestId ?? '' };
-        const call = { place, actionId: '', signal: own.stop.signal, backend: backend(), said };
+        const call = {
+          place: { ...at, requestId: own.requestId ?? '' },
+          ...{ actionId: '', signal: own.stop.signal, backend: backend(), said },
+          // It knows which model makes a further film. Without it another one would be asked about.
+          ...(place.media && { media: place.media }),
+        };
         return readGenerationConfirmation(params, call, first);
       },
       onRequestId(requestId: string) {
