@@ -168,6 +168,36 @@ test('A card does not move when its picture takes its place, in both themes', as
   }
 });
 
+test('Drawn cards keep their last picture until the next is painted', async () => {
+  const page = await open('nodes=300&backend=canvas2d');
+  await show(page, 20, 20, 0.12);
+  await drawn(page);
+  const change = await page.evaluate(async () => {
+    const canvas = document.querySelector<HTMLCanvasElement>('.native-canvas-cards canvas')!;
+    const pixels = () => canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data;
+    const first = pixels();
+    // As it comes from the store after somebody else's edit: the same again in new objects, with something that nobody sees.
+    window.editing.updateCanvas(
+      (before) => ({
+        ...before,
+        nodes: before.nodes.map((node) => ({ ...node, data: { ...node.data, seenBy: 'another' } })),
+      }),
+      { action: 'test', summary: '' },
+    );
+    let most = 0;
+    for (let frame = 0; frame < 6; frame += 1) {
+      await new Promise(requestAnimationFrame);
+      const now = pixels();
+      let different = 0;
+      for (let at = 0; at < now.length; at += 4) if (now[at] !== first[at]) different += 1;
+      most = Math.max(most, different / (now.length / 4));
+    }
+    return most;
+  });
+  assert.ok(change < 0.001, `${(change * 100).toFixed(2)} % of the pixels changed on the way`);
+  await page.close();
+});
+
 test('The GPU draws the same picture, and when it is lost on the way no frame is blank', async () => {
   const plain = await open('nodes=60&backend=canvas2d');
   await show(plain, 20, 20, 0.3);

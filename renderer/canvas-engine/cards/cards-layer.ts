@@ -169,7 +169,7 @@ export function createCardsLayer(options: CardsLayerOptions): CardsLayer {
     const request = { card, scale, theme: state.theme, ...pictureOf(card.node.id) };
     let raster = rasters.read(request, !settled);
     if (!raster && performance.now() < deadline) raster = rasters.paint(request);
-    const shown = raster ?? rasters.read(request, true, 0);
+    const shown = raster ?? rasters.readLast(card.node.id);
     const isSharp = shown?.width === Math.ceil(card.width * scale);
     if (shown && isSharp) drawPixels(target, shown, card);
     else if (shown) target.drawImage(shown, card.left, card.top, card.width, card.height);

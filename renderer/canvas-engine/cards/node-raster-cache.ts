@@ -1,5 +1,6 @@
 // One picture of each drawn card, kept while it may be needed again.
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 import type { SceneCard } from '../scene/canvas-scene.ts';
 import { paintCardOverview } from './card-overview.ts';
 import type { CardTheme } from './card-theme.ts';
@@ -17,8 +18,10 @@ export interface RasterRequest {
 
 export interface NodeRasterCache {
   protect(ids: ReadonlySet<string>): void;
-  /** With near scales a picture between the least scale and twice the wanted one will do. */
-  read(request: RasterRequest, allowNear: boolean, leastScale?: number): HTMLCanvasElement | undefined;
+  /** With near scales a picture between half and twice the wanted one will do. */
+  read(request: RasterRequest, allowNear: boolean): HTMLCanvasElement | undefined;
+  /** What the card looked like before: better than none while its new picture isn't painted. */
+  readLast(nodeId: string): HTMLCanvasElement | undefined;
   paint(request: RasterRequest): HTMLCanvasElement | undefined;
   stats(): { entries: number; pixels: number };
   releaseExpired(): void;
@@ -58,21 +61,24 @@ export function createNodeRasterCache(
     entry.raster.height = 0;
   }
 
-  function fitting(request: RasterRequest, allowNear: boolean, leastScale: number): Entry | undefined {
+  function fitting(request: RasterRequest, allowNear: boolean): Entry | undefined {
     const { card, theme, image, missing } = request;
     const entry = entries.get(card.node.id);
     const scale = rasterScale(request);
     const isSame =
-      entry?.data === card.node.data &&
+      entry !== undefined &&
       entry.title === card.title &&
       entry.kind === card.node.type &&
       entry.width === card.width &&
       entry.height === card.height &&
       entry.theme === theme &&
       entry.image === image &&
-      entry.missing === missing;
+      entry.missing === missing &&
+      equalJson(entry.data, card.node.data);
     if (!isSame) return undefined;
-    const isNear = allowNear && entry.scale >= leastScale && entry.scale <= scale * 2;
+    // A canvas that comes anew from the store holds the same in new objects: they are compared once.
+    entry.data = card.node.data;
+    const isNear = allowNear && entry.scale >= scale / 2 && entry.scale <= scale * 2;
     return entry.scale === scale || isNear ? entry : undefined;
   }
 
@@ -84,14 +90,15 @@ export function createNodeRasterCache(
       }
       protectedIds = ids;
     },
-    read(request, allowNear, leastScale = rasterScale(request) / 2) {
-      const entry = fitting(request, allowNear, leastScale);
+    read(request, allowNear) {
+      const entry = fitting(request, allowNear);
       if (entry) entry.touched = now();
       return entry?.raster;
     },
+    readLast: (nodeId) => entries.get(nodeId)?.raster,
     paint(request) {
       const { card, theme, image, missing } = request;
-      const known = fitting(request, false, 0);
+      const known = fitting(request, false);
       if (known) return known.raster;
       const { width, height, title, node } = card;
       const scale = rasterScale(request);
