@@ -28,14 +28,11 @@ export interface CapturedRun {
   overflow?: 'stdout' | 'stderr';
 }
 
-/** Where nobody else puts anything: Python, among others, loads code that lies in its working folder. */
-const WORKING_FOLDER = import.meta.dirname;
-
 /** Never fails: a program that could not be started has its error in `exit`. */
 export async function runCaptured(
   command: string,
   args: readonly string[],
-  { signal, timeout, maxBytes, keepsEnd, cwd = WORKING_FOLDER, env, input, onStart }: CaptureOptions,
+  { signal, timeout, maxBytes, keepsEnd, cwd, env, input, onStart }: CaptureOptions,
 ): Promise<CapturedRun> {
   const output: Record<'stdout' | 'stderr', Buffer[]> = { stdout: [], stderr: [] };
   const finished = (exit: ChildExit, endedBy?: CapturedRun['endedBy']): CapturedRun => ({

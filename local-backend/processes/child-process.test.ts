@@ -61,3 +61,8 @@ test('stopping what has long ended leaves alone whoever has its number by now', 
   if (error || /^unshare: |ns_last_pid/.test(stderr)) return test.skip('this machine makes no namespaces');
   assert.equal(stdout, '0\n', stderr);
 });
+
+test('a program for which no folder is named starts where nobody puts anything', async () => {
+  const { process: child } = startChild('pwd', [], { stdio: ['ignore', 'pipe', 'ignore'] });
+  assert.equal(String((await once(child.stdout!, 'data'))[0]).trim(), import.meta.dirname);
+});

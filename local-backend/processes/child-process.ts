@@ -22,10 +22,12 @@ export interface RunningChild {
 }
 
 interface ChildOptions extends Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'> {
+  /** Without one, it starts where nobody puts anything: Python, among others, loads code that lies in its working folder. */
   cwd?: string | undefined;
 }
 
 const ON_WINDOWS = process.platform === 'win32';
+const WORKING_FOLDER = import.meta.dirname;
 const DEFAULT_GRACE_MS = 2000;
 const POLL_MS = 20;
 
@@ -42,8 +44,9 @@ process.on('exit', () => {
 export function startChild(
   command: string,
   args: readonly string[],
-  options: ChildOptions = {},
+  { cwd = WORKING_FOLDER, ...others }: ChildOptions = {},
 ): RunningChild {
+  const options = { ...others, cwd };
   // A group of its own makes the child and its descendants reachable by one signal.
   // Windows starts no scripts; those of Node run in the Node that runs this.
   const isScript = ON_WINDOWS && /\.[cm]?js$/i.test(command);

@@ -33,8 +33,6 @@ export interface FramePipe {
 
 const WORDS_KEPT = 6000;
 const LONGEST_LINE = 8000;
-/** A bare name is looked up on the path only: Windows would first look among the files of the working folder. */
-const WORKING_FOLDER = import.meta.dirname;
 /**
  * A minute of film is gigabytes of pixels: they go from program to program, and this process has time for others. Windows
  * has no pipe that serves both its ends so.
@@ -62,7 +60,7 @@ export async function runFramePipe(pipe: FramePipe): Promise<void> {
 
   function start(program: FrameProgram, input: ChildInput, output: 'pipe' | 'ignore'): ChildProcess {
     const { command, args, env } = program;
-    const child = startChild(command, args, { cwd: WORKING_FOLDER, env, stdio: [input, output, 'pipe'] });
+    const child = startChild(command, args, { env, stdio: [input, output, 'pipe'] });
     children.set(program, child);
     localInferenceActivity.bindProcess(child.process);
     return child.process;
