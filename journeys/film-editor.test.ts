@@ -58,6 +58,12 @@ test('three shots are trimmed, joined by a crossfade, titled and exported, as on
   // The keys are the film's from the beginning, and after a press in the list beside it.
   const isInFilm = () => page.evaluate(() => document.activeElement!.matches('.clip-editor > iframe'));
   await until(isInFilm, 'the focus in the film');
+  // Whoever closes the chat goes on with the film, too, and not with the cards below it.
+  const toggle = action('shell.workspace.toggle-conversation');
+  await page.locator(toggle).click();
+  await page.waitForFunction(() => document.activeElement!.closest('.shell-chat'));
+  await page.locator(toggle).click();
+  await until(isInFilm, 'the focus in the film again');
   await page.locator('.clip-editor-media li button').click();
   await until(async () => (await spans()).length === 4, 'one more clip');
   await page.keyboard.down('Control');

@@ -11,8 +11,9 @@ import { isComposing } from '../ui/surfaces/surface-stack.ts';
 const TAKES_SPACE =
   'input, textarea, select, button, a, [contenteditable="true"], [role="menu"], [role="dialog"]';
 /** A control of the dialog may have gone with the focus. */
-const OPEN_DIALOG =
-  '.ui-scrim:not([inert]), .ui-popup[role="dialog"]:not([inert]), [data-plugin-editor-host]:not([inert])';
+const OPEN_DIALOG = '.ui-scrim:not([inert]), .ui-popup[role="dialog"]:not([inert])';
+/** It covers the canvas: nobody sees what a key would do there. */
+const OPEN_EDITOR = '[data-plugin-editor-host]:not([inert])';
 const LEAVES_FIELD: ReadonlySet<string> = new Set(['Enter', 'Escape', 'Tab']);
 const TYPING_PAUSE_MS = 1000;
 
@@ -31,6 +32,7 @@ export function useCanvasKeys<Clipboard>(
       if (event.defaultPrevented || isComposing(event)) return;
       if (isTypedOn(event)) return;
       const target = event.target instanceof Element ? event.target : canvas;
+      if (document.querySelector(OPEN_EDITOR)) return;
       if (!canvas.contains(target) && document.querySelector(OPEN_DIALOG)) return;
       // What is typed while a text opens is meant for it.
       if (engine.state.getState().editing !== null && event.key !== 'Escape') return;

@@ -89,6 +89,12 @@ export interface WorkspaceStageProps {
   exportJianying(nodeId: string): Promise<void>;
 }
 
+/** The editor of a plug-in lies over the canvas, and has its own keys. */
+function workBesideChat(): Element | null {
+  const editor = document.querySelector('[data-plugin-editor-host]:not([inert])');
+  return editor?.querySelector('iframe') ?? editor ?? document.querySelector('.native-canvas');
+}
+
 /** The open canvas, under its name and the state it is stored in. */
 export function WorkspaceStage(props: WorkspaceStageProps) {
   const { workspace, operations, navigationControl, onOpenSettings, canvasLook, exportJianying } = props;
@@ -145,7 +151,7 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   };
   const toggleChat = () => {
     if (chat.minimized) return restoreChat();
-    if (isChatShown) focusQuietly(document.querySelector('.native-canvas'));
+    if (isChatShown) focusQuietly(workBesideChat());
     else awaitChatField();
     layout.dispatch({
       type: 'layout/set',
