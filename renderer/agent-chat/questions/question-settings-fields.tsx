@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import type { QuestionSetting, SettingEdits } from '../../agent/controller/question-settings.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { ParamChip } from '../parts/param-field.tsx';
@@ -16,7 +17,8 @@ export function QuestionSettings({ settings, edits, onChange }: QuestionSettings
   const [open, setOpen] = useState('');
   const own = ({ key, value }: QuestionSetting) => ({
     paramKey: key,
-    value: edits[key] ?? value,
+    // Whoever changes a part of it has agreed to what he has read.
+    value: edits[key] ?? withVisibleOrder(value),
     onChange: (next: string) => onChange({ ...edits, [key]: next }),
   });
   const [texts, chips] = [true, false].map((isText) =>
