@@ -112,8 +112,10 @@ test('only what its user wants to last holds in all his projects, whatever a car
   openTypingPage().paste(letter);
   assert.deepEqual(await learnt(letter), []);
   assert.deepEqual(await learnt(`Always answer in German. What do you say to this?\n${letter}`), []);
-  assert.deepEqual(await learnt(`${letter}\nAlways answer in German`), []);
-  assert.ok((await learnt(`Remember this:\n${letter}`)).includes('user'));
+  for (const own of ['Always answer in German', 'Remember to answer in German', '记住用德语回答'])
+    assert.deepEqual(await learnt(`${letter}\n${own}`), []);
+  for (const own of ['Remember this:', '记住这封信'])
+    assert.ok((await learnt(`${own}\n${letter}`)).includes('user'));
   assert.ok((await learnt(`From now on, reply to letters like this: ${wish}`)).includes('user'));
 });
 

@@ -87,11 +87,11 @@ const MAX_TEXT = 3000;
 const MAX_KNOWN = 40;
 const OF_HIMSELF = /偏好|喜欢|讨厌|习惯|我[叫是]|\b(?:prefer|I (?:like|love|hate|am)|I'm|my name)\b/i;
 const isLasting = (text: string): boolean => FROM_NOW_ON.test(text) || OF_HIMSELF.test(text);
-const REMEMBER = /记住|记得|\bremember\b/i;
+const REMEMBER_IT = /记住(?:[这那以下它]|\s*$)|\bremember\b(?! to\b)[^?]*$/i;
 /** "Remember this" and "From now on, reply like this:" mean the text that comes with them. "Always answer in German" doesn't. */
 function meansTextBeside(words: string): boolean {
   const last = words.split(/[.!?]\s|[。！？]/).at(-1)!;
-  return REMEMBER.test(last) || (FROM_NOW_ON.test(last) && /[:：\n]$/.test(last));
+  return REMEMBER_IT.test(last) || (FROM_NOW_ON.test(last) && /[:：\n]$/.test(last));
 }
 /** Who has moved a card has learned nothing. */
 const LEAST_STEPS = 2;
