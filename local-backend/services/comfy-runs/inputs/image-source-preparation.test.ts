@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { sha256 } from '../../../files/catalog-files.ts';
@@ -37,4 +37,23 @@ test('a 3D shape is made of the subject of a picture alone, large and on white',
   assert.deepEqual(at(20, 20).slice(0, 3), [255, 255, 255]);
   const [red, green, blue] = at(512, 512) as [number, number, number];
   assert.ok(green > 100 && red < 20 && blue < 20, `${red} ${green} ${blue}`);
+});
+
+test('what only calls itself a picture is sent as the one that it holds, or not at all', async (t) => {
+  const media = createTestMedia(t);
+  const runtime = createImageForegroundRuntime({ getManagedRoot: () => undefined });
+  const prepared = (source: string) =>
+    createComfyImageSourcePreparation({ runtime }).prepare({
+      graph: {},
+      inputNodeId: 'load',
+      source,
+      identity: { sha256: sha256(readFileSync(source)), size: 1 },
+    });
+  const script = join(media.folder, 'script.png');
+  writeFileSync(script, '%!PS-Adobe-3.0 EPSF-3.0\n%%BoundingBox: 0 0 9 9\n(%pipe%touch here) (w) file\n');
+  await assert.rejects(prepared(script));
+  const other = join(media.folder, 'other.png');
+  renameSync(media.picture('other.tiff', 'color=green:s=80x80'), other);
+  const { bytes } = await prepared(other);
+  assert.equal(Buffer.from(bytes).toString('latin1', 1, 4), 'PNG');
 });

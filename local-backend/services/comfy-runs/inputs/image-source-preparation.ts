@@ -5,7 +5,7 @@ import { type ComfyPromptGraph, classOf } from '../../../../config/contracts/com
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { sha256 } from '../../../files/catalog-files.ts';
-import { type FileIdentity, hashFile } from '../../../files/file-identity.ts';
+import { type FileIdentity, hashFile, identifyMediaFile } from '../../../files/file-identity.ts';
 import { inTemporaryFolder } from '../../../files/temporary-folder.ts';
 import type { PictureComposer, StagedImage } from '../../../media/local-edits/local-edit.ts';
 import { imageFormatConversionPlan } from '../../../media/recipes/image-format.ts';
@@ -60,7 +60,9 @@ export function createComfyImageSourcePreparation({ imageProcessor, runtime }: I
     const actionId = textOf(annotation?.actionId) || 'image.annotate';
     if (!Object.hasOwn(REFERENCES, actionId)) throw failure('picture_marks_unsupported');
     const extension = extname(source).toLowerCase();
-    if (CONVERTED.includes(extension)) return converted(request, extension);
+    // ComfyUI goes by the content, and would have a program run what is written in PostScript.
+    const isPicture = identifyMediaFile(source, 'image')?.kind === 'image';
+    if (CONVERTED.includes(extension) || !isPicture) return converted(request, extension);
     if (annotation) return reference(request, actionId as keyof typeof REFERENCES, annotation);
     if (!needsShapeForeground(graph, inputNodeId, parameter)) {
       return { bytes: await readFile(source), extension, identity };
