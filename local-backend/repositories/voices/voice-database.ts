@@ -203,6 +203,7 @@ export function createVoiceDatabase(dataRoot: string) {
     /** The same ones, for whoever can't wait. */
     storedConversionRoots: () => foldersIn(file).filter(ownFolders.has),
     noteOwnFolder: ownFolders.add,
+    isOwnFolder: ownFolders.has,
 
     /** The library after the change, with what that answered. */
     write: (change: (rows: VoiceRows) => JsonObject): Promise<VoiceLibrarySnapshot> =>

@@ -117,6 +117,22 @@ test('a voice stays while another folder has its recording, and a folder that is
   });
 });
 
+test('folders that a library names which came from somebody are not looked into', async (t) => {
+  const [theirs, here] = [setUp(t), setUp(t)];
+  const read = ({ library }: typeof theirs, folder: string, ...names: string[]) => {
+    const root = join(theirs.home, folder);
+    const entries = names.map((name) => ({ filePath: join(root, name), source: 'directory', root }));
+    return library.update({ action: 'replace-directory', directory: root, entries });
+  };
+  for (const folder of ['a', 'b']) {
+    theirs.voice(`${folder}/anna.wav`, 'sound');
+    await read(theirs, folder, 'anna.wav');
+  }
+  cpSync(theirs.library.folder, here.library.folder, { recursive: true });
+  assert.deepEqual((await read(here, 'b')).entries, []);
+  assert.equal((await read(theirs, 'b')).entries.length, 1);
+});
+
 test('a library that was moved with its folder speaks on with its own recordings', async (t) => {
   const { home, voice, library } = setUp(t);
   const { entries } = await library.update({ action: 'upsert', entries: [{ filePath: voice('anna.wav') }] });

@@ -79,7 +79,7 @@ export function createVoiceLibraryRepository(dataRoot: string) {
       if (format === 'pth') database.noteOwnFolder(dirname(filePath));
     }
     return database.write((rows) => {
-      if (directory) forgetOthers(rows, directory, prepared);
+      if (directory) forgetOthers(rows, directory, prepared, database.isOwnFolder);
       for (const voice of prepared) {
         put(rows, voice, isLegacy);
         if (voice.source === 'directory') register(rows, voice.root);
@@ -94,12 +94,8 @@ export function createVoiceLibraryRepository(dataRoot: string) {
     const entry = entries.find((voice) => voice.id === id);
     if (!entry || !isRecording(entry.format)) throw failure('VOICE_REFERENCE_AUDIO_REQUIRED');
     const source = entry.filePath;
-    const real = realPathOf(source);
-    const isOurs =
-      real !== undefined &&
-      lstatSync(source).isFile() &&
-      isSamePath(dirname(source), references) &&
-      isSamePath(real, source);
+    const real = isSamePath(dirname(source), references) ? realPathOf(source) : undefined;
+    const isOurs = real !== undefined && lstatSync(source).isFile() && isSamePath(real, source);
     if (!isOurs) throw failure('VOICE_REFERENCE_SOURCE_FORBIDDEN');
     const { sha256: sourceSha256 } = await hashInBlocks(source);
     if (basename(source) !== `${sourceSha256}.${entry.format}`) {
@@ -155,10 +151,18 @@ function folderOf({ directory }: JsonObject): string {
   return resolve(directory);
 }
 
-/** What is no longer in the folder leaves the library, unless another of its folders has the same recording. */
-function forgetOthers(rows: VoiceRows, directory: string, prepared: readonly PreparedVoice[]): void {
+/**
+ * What is no longer in the folder leaves the library, unless another of its folders has the same recording. One that somebody else has
+ * named isn't looked into: it may lie on his server.
+ */
+function forgetOthers(
+  rows: VoiceRows,
+  directory: string,
+  prepared: readonly PreparedVoice[],
+  isOwn: (folder: string) => boolean,
+): void {
   const kept = new Set(prepared.map(({ filePath }) => fileKeyOf(filePath)));
-  const folders = directoriesOf(rows.db).filter((folder) => !isSamePath(folder, directory));
+  const folders = directoriesOf(rows.db).filter((folder) => isOwn(folder) && !isSamePath(folder, directory));
   const found = rows.db.all<VoiceRow & { root: string }>(
     `SELECT file_key, entry_json, json_extract(entry_json, '$.root') AS root FROM voices
       WHERE json_extract(entry_json, '$.source') = 'directory'`,
