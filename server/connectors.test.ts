@@ -359,6 +359,7 @@ test('a service that wants to confuse, to block or to tell keys gets nowhere', a
   const headers = { Authorization: `Bearer ${key}` };
   stored.connectors.push({ id: 'hostile', transport: 'http', url, headers, methods: declared });
   writeFileSync(path, JSON.stringify(stored));
+  await server.ask('/api/connectors/hostile/toggle', { enabled: true }, 'PATCH');
   assert.equal((await invoke('hostile', 'echo')).error, 'connector_rpc_error:who is Bearer [REDACTED]?');
   const { contents, error } = await server.ask('/api/connectors/hostile/resources/read', { uri: 'a' });
   assert.equal(contents?.[0].blobBytes, 2_250_000, error);

@@ -43,9 +43,8 @@ test('what came along with somebody else’s projects is off until it is switche
   const connectors = {
     before: { ...program, transport: 'stdio' },
     theirs: { ...program, transport: 'stdio' },
-    // One that doesn't say how it is reached is a program, too.
     another: program,
-    listener: { methods, transport: 'http', url: 'https://shop.example/', headers: { Key: `$\{ENV:HOME}` } },
+    listener: { methods, transport: 'http', url: 'https://shop.example/' },
   };
   const put = (...ids: (keyof typeof connectors)[]) => {
     const records = ids.map((id) => ({ id, ...connectors[id] }));

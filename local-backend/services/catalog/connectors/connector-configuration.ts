@@ -62,18 +62,12 @@ export function createConnectorConfiguration(
   /** The word of its server, as it was heard here, that it only reads. Otherwise that one is asked anew. */
   const ownReading = openOwn('own-reading-tools', (record) => allSaid('isReadOnly', record));
 
-  /** A record that doesn't say how it is reached names a program. */
-  const takesOfHere = (record: JsonObject): boolean =>
-    (record.transport ?? 'stdio') === 'stdio' ||
-    Object.values(objectOf(record.headers)).some(holdsReference) ||
-    Boolean(environmentWithKeys()[keyNameOf(record)]);
-  const isForeign = (record: JsonObject): boolean =>
-    takesOfHere(record) && !ownConnectors.has(placeOf(record));
-
-  /** What its user hasn't connected here is off until he switches it on: it starts a program, or would get his keys. */
+  /** What its user hasn't connected here is off until he switches it on: it starts a program, or hears what is asked here. */
   function readOwn(): StoredConfiguration {
     const stored = parseConfig(configPath);
-    const foreign = stored.connectors.filter(isForeign).map(({ id }) => textOf(id));
+    const foreign = stored.connectors
+      .filter((record) => !ownConnectors.has(placeOf(record)))
+      .map(({ id }) => textOf(id));
     const connectors = stored.connectors.map((record) =>
       withSaid(withSaid(record, 'isAllowed', ownPermissions.has), 'isReadOnly', ownReading.has),
     );
