@@ -5,6 +5,7 @@ import {
   validateProjectMediaStream,
 } from '../backend/project-media-stream.ts';
 import type { AssetUrlState } from './project-asset-urls.ts';
+import { readProjectAssetBlob } from './resources/read-project-asset.ts';
 import {
   type AcquireAddress,
   projectAssetUrls,
@@ -46,6 +47,19 @@ export async function acquireProjectMediaStream(
   const leave = ({ persisted }: PageTransitionEvent) => persisted || giveBack();
   globalThis.window?.addEventListener('pagehide', leave);
   return { url, mimeType, size, release: giveBack };
+}
+
+/** Nothing when it can't be read there after all. */
+export const readMediaStream = ({ url, release }: MediaStream): Promise<Blob | undefined> =>
+  fetch(url)
+    .then((answer) => (answer.ok ? answer.blob() : undefined))
+    .catch(() => undefined)
+    .finally(release);
+
+/** All of a film or sound. Through the messages of the window the same one takes ten times as long. */
+export async function readProjectMedia(projectId: string, assetKey: string): Promise<Blob> {
+  const stream = await acquireProjectMediaStream(projectId, assetKey).catch(() => undefined);
+  return (stream && (await readMediaStream(stream))) ?? readProjectAssetBlob({ projectId, assetKey });
 }
 
 export const acquireStreamAddress: AcquireAddress = (wanted, tell) => {

@@ -77,7 +77,7 @@ export function assetMenuEntries(row: StoredRow, actions: AssetActions, readOnly
       label: '下载',
       icon: Download,
       disabled: row.asset?.available === false,
-      onSelect: () => void operations.handleDownloadAsset(assetId, row.label),
+      onSelect: () => void operations.handleDownloadAsset(assetId, row.label, row.kind),
     },
     ...(isOfHost
       ? [

@@ -5,6 +5,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import { readProjectMedia } from '../../media/use-project-media-stream.ts';
 import { setAssetHidden, updateAssetMetadata } from '../../model/assets/asset-writes.ts';
 import {
   type AssetCopy,
@@ -20,7 +21,7 @@ export interface ProjectAssetOperations {
   handleAuthorityHide(assetId: string, hidden: boolean): Promise<boolean>;
   handleRevealAsset(assetId: string): Promise<boolean>;
   /** The user takes its file out of the program. */
-  handleDownloadAsset(assetId: string, name: string): Promise<void>;
+  handleDownloadAsset(assetId: string, name: string, kind?: string): Promise<void>;
   /** Gives it the content of another file, wherever it is shown. Fails with the reason. */
   handleRelinkAsset(assetId: string, file: File): Promise<void>;
   handleUpdateAsset(assetId: string, patch: AssetMetadataPatch): Promise<boolean>;
@@ -75,9 +76,13 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
           return { ok: true };
         }),
       ),
-    async handleDownloadAsset(assetId, name) {
+    async handleDownloadAsset(assetId, name, kind) {
       try {
-        saveFile(await readWrittenAssetBlob({ projectId, assetKey: assetId }), name);
+        const isPlayed = kind === 'video' || kind === 'audio';
+        const content = isPlayed
+          ? await readProjectMedia(projectId, assetId)
+          : await readWrittenAssetBlob({ projectId, assetKey: assetId });
+        saveFile(content, name);
       } catch (error) {
         void showAlert(failureOf(error));
       }

@@ -10,6 +10,7 @@ import { mediaFileName } from '../../media/media-file-name.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import { readProjectMedia } from '../../media/use-project-media-stream.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
@@ -70,7 +71,10 @@ export function saveNodeMedia(
       await downloadVideoSlot({ projectId, canvasId, node, assetId });
       return;
     }
-    const content = await readProjectAssetBlob({ projectId, assetKey: assetId });
+    const content =
+      mediaKindForNodeType(node.type) === 'audio'
+        ? await readProjectMedia(projectId, assetId)
+        : await readProjectAssetBlob({ projectId, assetKey: assetId });
     const name = fileNameOf(node, content);
     saveFile(content, name);
     // A window of the application shows nothing of its downloads.

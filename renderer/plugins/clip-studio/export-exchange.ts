@@ -20,8 +20,8 @@ import type {
 import { filmFileName } from '../../../config/contracts/plugins/clip-project/film-name.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { translateHere } from '../../i18n/translate.ts';
-import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import { readProjectMedia } from '../../media/use-project-media-stream.ts';
 import {
   clearMediaOperation,
   publishMediaOperation,
@@ -166,7 +166,7 @@ export function createExportExchange(host: ExportHost) {
       const file = done.get(requestId);
       if (!file) return;
       const name = shownNodeTitle(file.label, 'video', translateHere);
-      readProjectAssetBlob({ projectId: canvas.projectId, assetKey: file.assetId })
+      readProjectMedia(canvas.projectId, file.assetId)
         .then((content) => {
           saveFile(content, name);
           showToast(finding('project_exported', { name }), { tone: 'success' });

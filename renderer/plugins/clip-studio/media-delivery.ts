@@ -9,7 +9,11 @@ import {
 import type { HostMessageBody } from '../../../config/contracts/plugins/clip-editor-messages.ts';
 import type { TimelineMediaEntry } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
-import { acquireProjectMediaStream, type MediaStream } from '../../media/use-project-media-stream.ts';
+import {
+  acquireProjectMediaStream,
+  type MediaStream,
+  readMediaStream,
+} from '../../media/use-project-media-stream.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import type { DeliveredMedia } from './align-project.ts';
 
@@ -17,12 +21,6 @@ import type { DeliveredMedia } from './align-project.ts';
 const LARGE = 128 * 1024 * 1024;
 
 type Medium = Pick<TimelineMediaEntry, 'id' | 'assetId' | 'name' | 'type'>;
-
-/** Through the messages of the window the same film takes ten times as long. */
-const blobAt = ({ url }: MediaStream): Promise<Blob | undefined> =>
-  fetch(url)
-    .then((answer) => (answer.ok ? answer.blob() : undefined))
-    .catch(() => undefined);
 
 export type MediaDelivery = ReturnType<typeof createMediaDelivery>;
 
@@ -53,7 +51,7 @@ export function createMediaDelivery(
       return { size: stream.size, content: { address: stream.url, mimeType: stream.mimeType } };
     }
     const file =
-      (stream && (await blobAt(stream).finally(stream.release))) ??
+      (stream && (await readMediaStream(stream))) ??
       (await readProjectAssetBlob({ projectId, assetKey: assetId }));
     return { size: file.size, content: { file } };
   }

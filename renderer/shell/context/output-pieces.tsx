@@ -29,7 +29,7 @@ export function OutputThumbnail({
 
 interface OutputPreviewProps {
   projectId: string;
-  onDownload: (assetId: string, name: string) => Promise<void>;
+  onDownload: (assetId: string, name: string, kind: string) => Promise<void>;
 }
 
 export function OutputPreviewDialog({
@@ -52,7 +52,7 @@ export function OutputPreviewDialog({
 
 function OutputStage({ asset, projectId, onDownload }: OutputPreviewProps & { asset: OutputAsset }) {
   const t = useTranslate();
-  const { assetId, width, height, duration, sha256, label, available } = asset;
+  const { assetId, kind, width, height, duration, sha256, label, available } = asset;
   const href = resourceAssetHref(assetId, projectId, label);
   const request = useMemo(() => ({ href: href ?? '', label, projectId }), [href, label, projectId]);
   const details = [
@@ -70,7 +70,7 @@ function OutputStage({ asset, projectId, onDownload }: OutputPreviewProps & { as
       <footer>
         <span>{details.filter(Boolean).join(' · ')}</span>
         {available && (
-          <Button size="s" look="quiet" onClick={() => void onDownload(assetId, label || assetId)}>
+          <Button size="s" look="quiet" onClick={() => void onDownload(assetId, label || assetId, kind)}>
             {t('下载原文件')}
           </Button>
         )}

@@ -8,9 +8,9 @@ import { dataOf, type NodeData } from '../../../../config/contracts/node-data/no
 import { mimeEssence } from '../../../../config/contracts/values/mime-essence.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { translateHere } from '../../../i18n/translate.ts';
-import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
+import { readProjectMedia } from '../../../media/use-project-media-stream.ts';
 import { flushPersistenceScope, withExitGuard } from '../../../persistence/persistence-registry.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
 import { type SubtitleLink, subtitleLinkOf } from '../linked-subtitles.ts';
@@ -36,7 +36,7 @@ export async function downloadVideoSlot(download: VideoDownload): Promise<void> 
   const film =
     link?.ownerVideoId === assetId
       ? await exportVideoWithSubtitles(download, link)
-      : await readProjectAssetBlob({ projectId, assetKey: assetId });
+      : await readProjectMedia(projectId, assetId);
   const { clipTitle, title } = dataOf(node);
   // As its card is called on the screen.
   const shown = (given = '') => given && shownNodeTitle(given, 'video', translateHere);
@@ -77,7 +77,7 @@ export async function exportVideoWithSubtitles(
     '字幕视频正在导出，请完成后再退出。',
   )();
   const film = burnt.ok ? attachedFilm(burnt) : undefined;
-  if (film) return readProjectAssetBlob({ projectId, assetKey: film.assetId });
+  if (film) return readProjectMedia(projectId, film.assetId);
   throw failure('subtitled_video_not_exported', { reason: burnt.ok ? '' : burnt.failure });
 }
 
