@@ -330,7 +330,7 @@ export function canvasHistoryStep(
     const { db } = store.image;
     carryTextDocuments(db, current.stored.document, document);
     const texts = writesForNewTexts(store, current.stored.document, document, document.nodes);
-    for (const text of texts) writeSteppedText(db, text);
+    for (const text of texts) writeSteppedText(db, { ...text, ...(actionId && { origin: 'agent' }) });
     return {
       document,
       ledger: {

@@ -115,7 +115,8 @@ export function writeTextDocument(
 
 /**
  * Stores the text that a step back or forward on the canvas brought. It takes the place of the one that the step before
- * it brought: many steps would push the words that somebody wrote out of the versions.
+ * it brought: many steps would push the words that somebody wrote out of the versions. So would an agent that writes between its steps:
+ * they count as its own.
  */
 export function writeSteppedText(db: ProjectDatabase, input: TextDocumentWrite): void {
   const passed = db.get<{ version: number }>(
@@ -125,7 +126,7 @@ export function writeSteppedText(db: ProjectDatabase, input: TextDocumentWrite):
     requireId(input.documentId, 'text_document_id_invalid'),
   );
   if (passed) removeTextDocumentVersion(db, input.documentId, passed.version);
-  writeTextDocument(db, { ...input, origin: 'restore' });
+  writeTextDocument(db, { origin: 'restore', ...input });
 }
 
 /** The newest version first. */

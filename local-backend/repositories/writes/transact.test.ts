@@ -22,7 +22,11 @@ import { exportProjectFile } from '../portable/project-export.ts';
 import { parseProjectFile } from '../portable/project-file-codec.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
-import { listTextDocumentVersions, readTextDocumentVersion } from '../texts/text-documents.ts';
+import {
+  listTextDocumentVersions,
+  readTextDocumentVersion,
+  writeTextDocument,
+} from '../texts/text-documents.ts';
 import { CLIP_IMPORT_AUDIT_GUARD, withAuditAuthorization } from './host-write-guards.ts';
 import { appendLedger } from './ledger.ts';
 import { canonicalPatch, transact } from './transact.ts';
@@ -345,4 +349,21 @@ test('what an agent writes over stays among the versions of its card, however of
   const { version } = listTextDocumentVersions(store, { documentId }).versions.at(-1)!;
   const { text } = readTextDocumentVersion(store, { documentId, version })!;
   assert.equal(text, 'forty thousand words');
+});
+
+test('an agent that writes and takes it back, again and again, pushes out none of its user’s versions', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: 'draft 12' })));
+  const documentId = 'text-document:a';
+  const own = Array.from({ length: 12 }, (_, at) => `draft ${at + 1}`);
+  for (const text of own) writeTextDocument(store, { documentId, nodeId: 'a', text });
+  for (let expectedRevision = 1; expectedRevision < 50; expectedRevision += 2) {
+    const patch = [set('/nodes/0/data/text', `agent ${expectedRevision}`)];
+    canonicalPatch(store, { expectedRevision, patch, payload: { actionId: 'action_1' } });
+    const step = { expectedRevision: expectedRevision + 1, action: 'undo', actionId: 'action_2' } as const;
+    assert.ok(canvasHistoryStep(store, step).ok);
+  }
+  const kept = listTextDocumentVersions(store, { documentId }).versions.map(
+    ({ version }) => readTextDocumentVersion(store, { documentId, version })!.text,
+  );
+  assert.deepEqual(new Set(own).difference(new Set(kept)), new Set());
 });
