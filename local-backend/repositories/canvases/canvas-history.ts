@@ -38,6 +38,7 @@ const SOURCES = { undo: 'past', redo: 'future' } as const;
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
  * step: it is the canvas as the step before it left it, before something came in that was no step either. One with
  * `editSession` is the canvas before all that was done in one opening of an editor, and one with `byAgent` before what an agent did.
+ * With `takenBack` an agent has stepped back from it, over what its user had made.
  */
 export type StoredHistoryEntry = StoredStep | CanvasDocument;
 type StoredStep = PayloadFileReference & {
@@ -45,6 +46,7 @@ type StoredStep = PayloadFileReference & {
   arrival?: true;
   editSession?: string;
   byAgent?: true;
+  takenBack?: true;
 };
 
 /** Each list runs from its oldest entry to its newest. */
@@ -133,11 +135,38 @@ export function recordCanvasHistory(
   fileAssetIds: readonly string[] = [],
   byAgent = false,
 ): void {
-  const { past } = readStoredHistory(store);
+  const past = stepsUntilNow(store, document);
   const stored = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
   const entry = { ...stored, ...(byAgent && { byAgent }) };
   writeCanvasHistory(store, { past: withRoom(store, [...past, entry]), future: [] });
 }
+
+/**
+ * Those of the past. Where an agent has taken back what its user had made, and nobody has done that again, it is a step, too: with the
+ * next change of `shown` nobody could have it back.
+ */
+function stepsUntilNow(store: ProjectStore, shown: CanvasDocument): StoredHistoryEntry[] {
+  const { past, future } = readStoredHistory(store);
+  let [document, entries, from] = [shown, future, future.length];
+  try {
+    while (entries.some(isTakenBack)) {
+      const next = newestReadable(store, entries);
+      document = withArrivals(store, next.document, document, next.left);
+      entries = entriesBehind(store, entries, next);
+      from = next.index;
+    }
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+  }
+  if (document === shown) return past;
+  return [...past, { ...storedEntry(store, document, firstOfEach(future.slice(from))), byAgent: true }];
+}
+
+/** The versions that these steps pin: of each file that of the first. */
+const firstOfEach = (entries: readonly StoredHistoryEntry[]): FileContentVersion[] =>
+  entries
+    .flatMap((entry) => pinnedVersions(entry) ?? [])
+    .filter(({ assetId }, index, all) => all.findIndex((each) => each.assetId === assetId) === index);
 
 /** Steps of an agent that follow each other become one before they push out what was there before it came. */
 function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
@@ -155,10 +184,7 @@ function withJoined(
   at: number,
 ): StoredHistoryEntry[] | undefined {
   const [first, second] = [steps[from]!, steps[at]!];
-  const versions = [first, second].flatMap((entry) => pinnedVersions(entry) ?? []);
-  const files = versions.filter(
-    ({ assetId }, index) => versions.findIndex((each) => each.assetId === assetId) === index,
-  );
+  const files = firstOfEach([first, second]);
   const [before, rest] = [steps.slice(0, from), steps.slice(at + 1)];
   const marks = { byAgent: true, ...(files.length > 0 && { fileContentVersions: files }) } as const;
   if (at - from === 1) return [...before, { ...(first as StoredStep), ...marks }, ...rest];
@@ -191,7 +217,7 @@ function withArrived(
  * meanwhile stays when it is taken back.
  */
 export function recordEditSession(store: ProjectStore, document: CanvasDocument, editSession: string): void {
-  const { past } = readStoredHistory(store);
+  const past = stepsUntilNow(store, document);
   const steps = joinedSteps(store, past, document, editSession) ?? [
     ...past,
     { ...storedEntry(store, document), editSession },
@@ -318,6 +344,7 @@ export function canvasHistoryStep(
         captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
       ),
       ...(byAgent && { byAgent }),
+      ...(actionId && !byAgent && action === 'undo' && { takenBack: true as const }),
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
@@ -406,6 +433,8 @@ const isArrival = (entry: StoredHistoryEntry): boolean => isReference(entry) && 
 const isStep = (entry: StoredHistoryEntry): boolean => !isArrival(entry);
 const isOfAgent = (entry?: StoredHistoryEntry): boolean =>
   entry !== undefined && isReference(entry) && entry.byAgent === true;
+
+const isTakenBack = (entry: StoredHistoryEntry): boolean => isReference(entry) && entry.takenBack === true;
 
 /** Before the first step there is nothing to come back to. */
 const isReadyForArrival = (entries: readonly StoredHistoryEntry[]): boolean =>

@@ -367,3 +367,23 @@ test('an agent that writes and takes it back, again and again, pushes out none o
   );
   assert.deepEqual(new Set(own).difference(new Set(kept)), new Set());
 });
+
+test('what an agent takes back of its user’s work can be had again, also after the next change', (t) => {
+  const store = openTestProject(t, canvas(textNode('a'), textNode('b')));
+  const arranged = { x: 700, y: 400 };
+  const link = { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b' };
+  const places = () => readSnapshot(store)!.document.nodes.map(({ position }) => position.x);
+  const write = (expectedRevision: number, patch: ReturnType<typeof set>[], payload?: object) =>
+    assert.ok(canonicalPatch(store, { expectedRevision, patch, ...(payload && { payload }) } as never).ok);
+  const undo = (expectedRevision: number, actionId?: string) =>
+    assert.ok(
+      canvasHistoryStep(store, { expectedRevision, action: 'undo', ...(actionId && { actionId }) }).ok,
+    );
+  write(1, [set('/edges/-', link)]);
+  write(2, [set('/nodes/0/position', arranged)]);
+  for (const revision of [3, 4]) undo(revision, 'action_1');
+  write(5, [set('/nodes/1/position', { x: 5, y: 5 })], { actionId: 'action_2' });
+  assert.deepEqual(places(), [0, 5]);
+  for (const revision of [6, 7]) undo(revision);
+  assert.deepEqual([places(), readSnapshot(store)!.document.edges.map(({ id }) => id)], [[700, 0], ['ab']]);
+});
