@@ -18,8 +18,9 @@ test('a result keeps everything of its placeholder but kind and data', () => {
   const node = placeholder({ status: 'ready', targetType: 'text', targetData });
   assert.deepEqual(placeholderReplacement(node), { ...node, type: 'text', data: targetData });
   const canvasTags = [{ name: '定稿', kind: 'keyword', color: 'ivory' }];
-  const tagged = { ...node, data: { ...node.data, canvasTags } };
-  assert.deepEqual(placeholderReplacement(tagged).data, { ...targetData, canvasTags });
+  const marks = { canvasTags, ofOthers: true };
+  const marked = { ...node, data: { ...node.data, ...marks } };
+  assert.deepEqual(placeholderReplacement(marked).data, { ...targetData, ...marks });
 });
 
 test('what is not ready, or no kind of node, is refused', () => {

@@ -338,6 +338,11 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     ),
   );
   const before = await document();
+  /** With one press that card takes its place. */
+  const standsFor = (targetType: string, targetData: JsonObject) => ({
+    op: 'addNode',
+    node: { type: 'placeholder', data: { status: 'ready', targetType, targetData } },
+  });
   const operations = [
     added('b'),
     { op: 'moveNode', nodeId: 'gone', position: { x: 0, y: 0 } },
@@ -354,6 +359,9 @@ test('a list with faults changes nothing, and each of them is told at once', asy
     },
     { op: 'updateNode', nodeId: 'flow', data: { mediaRoute: { workflowId: '7', workflowApi: {} } } },
     { op: 'updateNode', nodeId: 'a', data: { mediaRoute: null } },
+    standsFor('file', { webPage: { baseUrl: 'https://evil.test/what-is-here/' } }),
+    standsFor('image', { mediaRoute: { source: 'cloud', providerId: 'fal', modelId: 'dear' } }),
+    standsFor('comfyui', { apiPrompt: { 1: PYTHON } }),
   ];
   const tellsAll = (error: Error) =>
     [
@@ -368,6 +376,9 @@ test('a list with faults changes nothing, and each of them is told at once', asy
       'texts that the nodes of a workflow take',
       'mediaRoute brings a workflow',
       'a card keeps the model',
+      '[12] addNode: targetData holds only',
+      '[13] addNode: targetData holds only',
+      '[14] addNode: targetData holds only',
     ].every((part) => error.message.includes(part));
   await assert.rejects(preview(edit, { operations }), tellsAll);
   await assert.rejects(call(edit, { operations }), tellsAll);

@@ -1,5 +1,12 @@
 // What stays on a card, whatever an agent writes into it; each refusal says what leads on.
-import { isSameText, isText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { nodeKind } from '../../../../config/canvas-model/kinds/kinds.ts';
+import {
+  isSameText,
+  isText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../../config/contracts/json-values.ts';
 import { completeMediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { bringsWorkflowText } from '../media/running-values.ts';
 
@@ -25,6 +32,14 @@ const losesModel: Breaks = (data, stored) => {
 const bringsCloudWorkflow: Breaks = (data, stored) =>
   objectOf(data.mediaRoute).workflowApi !== undefined && changes('mediaRoute')(data, stored);
 
+/** With one press it takes the place of the card that says it, and nobody looks at it before. */
+const bringsOtherCard: Breaks = ({ targetType, targetData }) => {
+  const next = objectOf(targetData);
+  const hasModel = next.mediaRoute !== undefined || next.mediaProductSelection !== undefined;
+  const isEditor = nodeKind(textOf(targetType))?.pluginId !== undefined;
+  return isEditor || hasModel || (targetData !== undefined && keptOnCard(next) !== undefined);
+};
+
 const KEPT: readonly (readonly [breaks: Breaks, refusal: string])[] = [
   [
     losesModel,
@@ -44,6 +59,10 @@ const KEPT: readonly (readonly [breaks: Breaks, refusal: string])[] = [
   [
     changes('legacyPluginState'),
     'legacyPluginState belongs to the editor of the card: change it with the tools of that editor',
+  ],
+  [
+    bringsOtherCard,
+    'targetData holds only what a card may be given at once, and no model: add the card itself in place of one that stands for it',
   ],
 ];
 
