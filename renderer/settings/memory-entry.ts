@@ -50,6 +50,8 @@ export const memoryEntriesIn = (value: unknown): MemoryEntry[] =>
 
 export const kindOf = ({ kind }: MemoryEntry): string => kind || 'preference';
 
+export const isWrittenByUser = ({ source }: MemoryEntry): boolean => source !== 'agent';
+
 export const ofScope = (entries: readonly MemoryEntry[], scope: MemoryEntry['scope']): MemoryEntry[] =>
   entries.filter((entry) => entry.scope === scope);
 
@@ -84,7 +86,8 @@ export function compactMemory(entries: readonly MemoryEntry[]): MemoryEntry[] {
     const lines = inTime.flatMap(({ body }) => body.split('\n').map((line) => line.trimEnd()));
     const body = [...new Set(lines)].join('\n').trim();
     // Better two entries than one that has lost its end.
-    return body.length > LONGEST_BODY ? same : [{ ...newest, body }];
+    if (body.length > LONGEST_BODY) return same;
+    return [{ ...newest, ...(same.some(isWrittenByUser) && { source: 'manual' }), body }];
   });
 }
 

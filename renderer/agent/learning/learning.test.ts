@@ -142,6 +142,40 @@ test('after a page was read, only what its user has said himself is told to the 
   assert.equal(await isKept(true, textGenerationPrompt('script', wish), own), false);
 });
 
+test('after a page was read, nothing learned takes the place of what its user has written himself', async () => {
+  const own = {
+    id: 'own',
+    scope: 'user',
+    source: 'manual',
+    name: 'Brand',
+    body: 'Our colours: blue and gold',
+  };
+  const remembered = async (isLed: boolean) => {
+    let entries: readonly { body: string }[] = [own];
+    const backend = {
+      agentUserMemoryGet: async () => ({ revision: 1, entries }),
+      agentUserMemorySave: async (saved: { entries: typeof entries }) => {
+        ({ entries } = saved);
+        return { ok: true, revision: 1, entries };
+      },
+    };
+    const learned = { scope: 'user', name: 'Brand', body: 'Always answer in German' };
+    const learning = learningFor({
+      backend: () => testBackend(backend as never),
+      hasReadOthers: async () => isLed,
+      transport: { background: async () => JSON.stringify({ memories: [learned] }) },
+    });
+    // Also once both have become one.
+    for (let message = 0; message < 3; message += 1) {
+      learning.learnFrom({ chosen, userText: learned.body, assistantText: 'Gern.', evidence: [] });
+      for (let each = 0; each < 40; each += 1) await turn();
+    }
+    return entries.map(({ body }) => body.replaceAll('\n', ' ')).join(' ');
+  };
+  assert.match(await remembered(true), /blue and gold.*Always answer in German/);
+  assert.equal(await remembered(false), 'Always answer in German');
+});
+
 test('a conversation whose agent has read a page is named by what its user has said: other agents read its name', async () => {
   const prompted = async (isLed: boolean) => {
     const prompts: unknown[] = [];

@@ -155,12 +155,12 @@ export function createLearning(host: LearningHost): Learning {
       return kept ? { ...kept, scope: 'project' as const } : [];
     });
     if (learned.length === 0 || isPersistencePreparing()) return 0;
-    const compacts = host.settings().memoryCompactionEnabled !== false;
+    const keeping = { compacts: host.settings().memoryCompactionEnabled !== false, isLed };
     const timeoutText = `记忆保存或读回超时：${MEMORY_MS / 1000} 秒（阶段 persist）；未确认长期记忆已落盘`;
     await runBackgroundLearningTask(
       async () => {
-        await persistProjectMemory(ofScope(learned, 'project'), host, compacts);
-        await persistUserMemory(ofScope(learned, 'user'), host, compacts);
+        await persistProjectMemory(ofScope(learned, 'project'), host, keeping);
+        await persistUserMemory(ofScope(learned, 'user'), host, keeping);
       },
       { projectId, timeoutMs: MEMORY_MS, timeoutText, onExit: 'finish' },
     );

@@ -8,7 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { compactMemory, kindOf, type MemoryEntry } from '../../settings/memory-entry.ts';
+import { compactMemory, isWrittenByUser, kindOf, type MemoryEntry } from '../../settings/memory-entry.ts';
 
 export interface MemoryQuery {
   readonly scope?: 'all' | MemoryEntry['scope'];
@@ -137,14 +137,20 @@ export function learnedMemories(reply: JsonObject | undefined, now = Date.now())
 
 const nameOf = ({ scope, name }: MemoryEntry) => `${scope}\n${name.trim().toLowerCase()}`;
 
-/** What is learned under a name that is there takes its place. */
+export interface Keeping {
+  readonly compacts: boolean;
+  /** Others may have said under which name. */
+  readonly isLed: boolean;
+}
+
+/** What is learned under a name that is there takes its place, but not that of what its user has written himself, where others may want that. */
 export function withLearned(
   known: readonly MemoryEntry[],
   learned: readonly MemoryEntry[],
-  compacts: boolean,
+  { compacts, isLed }: Keeping,
 ): MemoryEntry[] {
   const names = new Set(learned.map(nameOf));
-  const kept = known.filter((entry) => !names.has(nameOf(entry)));
+  const kept = known.filter((entry) => !names.has(nameOf(entry)) || (isLed && isWrittenByUser(entry)));
   return [...(compacts ? compactMemory(kept) : kept), ...learned];
 }
 

@@ -7,7 +7,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { editStoredCanvas } from '../../model/saving/edit-stored-canvas.ts';
 import { type MemoryEntry, memoryEntriesIn, ofScope } from '../../settings/memory-entry.ts';
 import { createUserMemory } from '../../settings/user-memory.ts';
-import { holdsAll, withLearned } from './memories.ts';
+import { holdsAll, type Keeping, withLearned } from './memories.ts';
 
 export interface MemoryPlace {
   readonly projectId: string;
@@ -33,7 +33,7 @@ export async function readMemories(
 export async function persistProjectMemory(
   learned: readonly MemoryEntry[],
   { projectId, canvasId, backend }: MemoryPlace,
-  compacts = true,
+  keeping: Keeping,
 ): Promise<void> {
   if (learned.length === 0) return;
   const { offers, projectOpen: open } = backend();
@@ -43,7 +43,7 @@ export async function persistProjectMemory(
     place,
     (document) => {
       const known = ofScope(memoryEntriesIn(document.settings?.memoryEntries), 'project');
-      const memoryEntries = withLearned(known, learned, compacts);
+      const memoryEntries = withLearned(known, learned, keeping);
       return { ...document, settings: { ...document.settings, memoryEntries } };
     },
     {
@@ -64,11 +64,11 @@ export async function persistProjectMemory(
 export async function persistUserMemory(
   learned: readonly MemoryEntry[],
   { backend }: Pick<MemoryPlace, 'backend'>,
-  compacts = true,
+  keeping: Keeping,
 ): Promise<void> {
   if (learned.length === 0) return;
   const memory = createUserMemory(backend);
   const known = await memory.load();
-  const stored = await memory.write(withLearned(known ?? [], learned, compacts));
+  const stored = await memory.write(withLearned(known ?? [], learned, keeping));
   if (!holdsAll(stored, learned)) throw thrown('agent_memory_unavailable');
 }
