@@ -94,13 +94,18 @@ test('an order tells how much it is for, where its user has neither said nor set
     audio: { providerId: 'elevenlabs' },
     image: { providerId: 'openai-image' },
   };
+  const gemini = { source: 'cloud', providerId: 'google-gemini', modelId: 'gemini-3-pro-image-preview' };
   const told = async (
     type: 'audio' | 'image',
     modelId: string,
     data: object,
     userText = 'Look it up, and make it',
   ) => {
-    const backend = backendWith([], [cardOf(type, modelId, data)], ['elevenlabs', 'openai-image']);
+    const backend = backendWith(
+      [],
+      [cardOf(type, modelId, data)],
+      ['elevenlabs', 'openai-image', 'google-gemini'],
+    );
     const said = { userText, providerPrompt: userText };
     const call = { place: { projectId: 'film', canvasId: 'film' }, backend, said } as unknown as MethodCall;
     const order = orderOfCard(type, await plannedCard(type, { sourceNodeId: modelId }, call));
@@ -119,6 +124,10 @@ test('an order tells how much it is for, where its user has neither said nor set
   assert.equal(await told('image', 'gpt-image-2', large), 'A fox · 3840 × 2160');
   assert.equal(await told('image', 'gpt-image-2', large, 'Draw it in 4K'), false);
   assert.equal(await told('image', 'gpt-image-2', byAgent), false);
+  const named = { mediaRoute: gemini, resolution: '4K', ...byAgent };
+  assert.equal(await told('image', gemini.modelId, named), 'A fox · 4K');
+  assert.equal(await told('image', gemini.modelId, named, 'Draw it in 4K'), false);
+  assert.equal(await told('image', gemini.modelId, { ...named, resolution: '2K' }), false);
 });
 
 test('who is asked about a film reads what it will show, whatever the agent calls it', async () => {

@@ -2,6 +2,7 @@
 // this can be set, and it is told all the same what stands on the card.
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { mediaProviderProtocol } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
+import { textOf } from '../../../../config/contracts/json-values.ts';
 import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { cloudInput } from '../../../media-generation/roads/cloud-input.ts';
@@ -20,11 +21,19 @@ const USUAL = { length: 30, side: 2048 };
 export function largeMedium(node: CanvasNode, route: MediaRoute, words = ''): string | undefined {
   const kind = mediaKindOfNode(node);
   if (!isPaidRoute(route) || (kind !== 'image' && kind !== 'audio')) return undefined;
-  const { duration, width, height } = cloudInput({ node, kind, operation: 'generate' }, route, []);
+  const { duration, width, height, resolution } = cloudInput(
+    { node, kind, operation: 'generate' },
+    route,
+    [],
+  );
   if (kind === 'image') {
     const sides = [width, height].map(Number);
-    const isWished = /\b[48]k\b/i.test(words) || sides.some((side) => isSaid(side, words));
-    return Math.max(...sides) > USUAL.side && !isWished ? sides.join(' × ') : undefined;
+    // Some are told "4K" instead.
+    const named = /^[\d.]+k$/i.test(textOf(resolution)) ? [textOf(resolution)] : [];
+    const isNamedLarge = named.some((size) => 1024 * Number.parseFloat(size) > USUAL.side);
+    const isWished = /\b[48]k\b/i.test(words) || [...sides, ...named].some((size) => isSaid(size, words));
+    if (isWished) return undefined;
+    return Math.max(...sides) > USUAL.side ? sides.join(' × ') : isNamedLarge ? named[0] : undefined;
   }
   const seconds = Number(duration);
   // What is spoken lasts as long as its words.
