@@ -69,4 +69,14 @@ test('what a drawing has saved is found again in the archive that its project ma
   const { archivePath } = await manager.archiveProject('film');
   const found = await archivedMotionPackage(new Blob([readFileSync(archivePath)]), binding);
   assert.deepEqual([...(await readStoredMotionProject(found, found.name)).files], [...project.files]);
+
+  /** Whose step it was. */
+  const undone = async () => {
+    const { revision: expectedRevision } = await manager.openProject('film');
+    const answer = await manager.canvasHistoryStep('film', { action: 'undo', expectedRevision });
+    return answer.ok && answer.byAgent === true ? 'agent' : 'user';
+  };
+  assert.equal(await undone(), 'user');
+  await saveMotionProject(place, packed, { canSave: () => true, actionId: 'action_1' });
+  assert.equal(await undone(), 'agent');
 });

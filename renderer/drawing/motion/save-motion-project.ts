@@ -27,12 +27,14 @@ export interface MotionSaving {
   canSave(): boolean;
   /** What the drawing must still name; without one, whatever it names is replaced. */
   expectedBinding?: { assetId?: string };
+  /** Of the agent that writes it: however many it writes, they push out nothing that its user can undo. */
+  actionId?: string;
 }
 
 export async function saveMotionProject(
   { projectId, canvasId, nodeId }: MotionPlace,
   file: File,
-  { canSave, expectedBinding }: MotionSaving,
+  { canSave, expectedBinding, actionId }: MotionSaving,
 ): Promise<MotionBinding> {
   const backend = getLocalBackend({ projectId, canvasId });
   if (!backend.offers('projectOpen', 'projectCanonicalPatch')) throw failure('motion_save_unavailable');
@@ -78,7 +80,7 @@ export async function saveMotionProject(
     {
       action: 'canvas.drawing.save-motion-project',
       summary: '保存可编辑动效脚本工程',
-      payload: { nodeId },
+      payload: { nodeId, ...(actionId && { actionId }) },
     },
   ).catch((cause) => {
     throw failure('motion_bind_failed', {}, { cause });

@@ -115,7 +115,7 @@ async function renderAgentMotion(params: RecordOf<typeof PARAMETERS>, call: Meth
     const { assetId: motionProjectAssetId } = await saveMotionProject(
       { projectId, canvasId, nodeId: sourceNodeId },
       archive,
-      { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {} },
+      { canSave: () => !signal.aborted, expectedBinding: bound ? { assetId: bound } : {}, actionId },
     );
     signal.throwIfAborted();
     const { ok, assetId, nodeId, revision, ledgerId } = await backend.renderMotionScript({
