@@ -50,7 +50,7 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     const document = lastingForm(store, withRecord(db, before, assetId, record, isRenamed, now), before);
 
     if (action === CONTENT_WRITE && stored.kind === 'file')
-      recordCanvasHistory(store, before, [assetId], isOfAgent);
+      recordCanvasHistory(store, before, [assetId], isOfAgent ? 'byAgent' : undefined);
     else noteArrival(store, before);
     const asset = registerAssetBlob(db, record, now);
     trackGeneratedAssetChange(store, assetId);

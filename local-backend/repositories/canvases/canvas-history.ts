@@ -38,7 +38,8 @@ const SOURCES = { undo: 'past', redo: 'future' } as const;
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
  * step: it is the canvas as the step before it left it, before something came in that was no step either. One with
  * `editSession` is the canvas before all that was done in one opening of an editor, and one with `byAgent` before what an agent did.
- * With `takenBack` an agent has stepped back from it, over what its user had made.
+ * With `brought` it brought in files or results, whoever had asked for them. With `takenBack` an agent has stepped back from it, over
+ * what its user had made.
  */
 export type StoredHistoryEntry = StoredStep | CanvasDocument;
 type StoredStep = PayloadFileReference & {
@@ -46,8 +47,11 @@ type StoredStep = PayloadFileReference & {
   arrival?: true;
   editSession?: string;
   byAgent?: true;
+  brought?: true;
   takenBack?: true;
 };
+/** Without it a step is one of the user, or of a tool of his. */
+type StepOf = 'byAgent' | 'brought';
 
 /** Each list runs from its oldest entry to its newest. */
 export interface CanvasHistory<Entry = StoredHistoryEntry> {
@@ -133,11 +137,11 @@ export function recordCanvasHistory(
   store: ProjectStore,
   document: CanvasDocument,
   fileAssetIds: readonly string[] = [],
-  byAgent = false,
+  whose?: StepOf,
 ): void {
   const past = stepsUntilNow(store, document);
   const stored = storedEntry(store, document, captureFileContentVersions(store, fileAssetIds));
-  const entry = { ...stored, ...(byAgent && { byAgent }) };
+  const entry = { ...stored, ...(whose && { [whose]: true }) };
   writeCanvasHistory(store, { past: withRoom(store, [...past, entry]), future: [] });
 }
 
@@ -168,11 +172,11 @@ const firstOfEach = (entries: readonly StoredHistoryEntry[]): FileContentVersion
     .flatMap((entry) => pinnedVersions(entry) ?? [])
     .filter(({ assetId }, index, all) => all.findIndex((each) => each.assetId === assetId) === index);
 
-/** Steps of an agent that follow each other become one before they push out what was there before it came. */
+/** Steps of an agent, and those that brought something in, become one where they follow each other, before they push out older ones. */
 function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
   if (steps.length <= MAX_STEPS) return steps;
   const stepBefore = (at: number) => (at > 1 && isArrival(steps[at - 1]!) ? at - 2 : at - 1);
-  const at = steps.findIndex((entry, index) => isOfAgent(entry) && isOfAgent(steps[stepBefore(index)]));
+  const at = steps.findIndex((entry, index) => mayJoin(entry) && mayJoin(steps[stepBefore(index)]));
   return (at > 0 && withJoined(store, steps, stepBefore(at), at)) || steps.slice(-MAX_STEPS);
 }
 
@@ -186,8 +190,13 @@ function withJoined(
   const [first, second] = [steps[from]!, steps[at]!];
   const files = firstOfEach([first, second]);
   const [before, rest] = [steps.slice(0, from), steps.slice(at + 1)];
-  const marks = { byAgent: true, ...(files.length > 0 && { fileContentVersions: files }) } as const;
-  if (at - from === 1) return [...before, { ...(first as StoredStep), ...marks }, ...rest];
+  // An agent takes back by itself only what is all its own.
+  const whose: StepOf = [first, second].every(isOfAgent) ? 'byAgent' : 'brought';
+  const marks = { [whose]: true, ...(files.length > 0 && { fileContentVersions: files }) };
+  if (at - from === 1) {
+    const { byAgent: _, ...step } = first as StoredStep;
+    return [...before, { ...step, ...marks }, ...rest];
+  }
   try {
     const { document: then } = resolveEntry(store, second);
     return [...withArrived(store, before, first, steps[at - 1]!, then, marks), ...rest];
@@ -216,11 +225,17 @@ function withArrived(
  * What is done in one opening of an editor is one step of the canvas, on which nobody sees the single ones. What came in
  * meanwhile stays when it is taken back.
  */
-export function recordEditSession(store: ProjectStore, document: CanvasDocument, editSession: string): void {
+export function recordEditSession(
+  store: ProjectStore,
+  document: CanvasDocument,
+  editSession: string,
+  whose?: StepOf,
+): void {
   const past = stepsUntilNow(store, document);
-  const steps = joinedSteps(store, past, document, editSession) ?? [
+  const session = { editSession, ...(whose && { [whose]: true }) };
+  const steps = joinedSteps(store, past, document, session) ?? [
     ...past,
-    { ...storedEntry(store, document), editSession },
+    { ...storedEntry(store, document), ...session },
   ];
   writeCanvasHistory(store, { past: withRoom(store, steps), future: [] });
 }
@@ -230,14 +245,15 @@ function joinedSteps(
   store: ProjectStore,
   past: readonly StoredHistoryEntry[],
   shown: CanvasDocument,
-  editSession: string,
+  session: Partial<StoredStep> & { editSession: string },
 ): StoredHistoryEntry[] | undefined {
   const at = past.findLastIndex(isStep);
   const [entry, arrival] = past.slice(at);
-  if (at < 0 || !isReference(entry!) || (entry as StoredStep).editSession !== editSession) return undefined;
+  if (at < 0 || !isReference(entry!) || (entry as StoredStep).editSession !== session.editSession)
+    return undefined;
   if (!arrival) return [...past];
   try {
-    return withArrived(store, past.slice(0, at), entry!, arrival, shown, { editSession });
+    return withArrived(store, past.slice(0, at), entry!, arrival, shown, session);
   } catch (error) {
     // The two may not go together, or a file was lost: then the session has a second step.
     console.error('PROJECT_HISTORY_SESSION_DIVIDED', store.projectId, error);
@@ -344,6 +360,7 @@ export function canvasHistoryStep(
         captureFileContentVersions(store, versions?.map(({ assetId }) => assetId) ?? []),
       ),
       ...(byAgent && { byAgent }),
+      ...(mayJoin(entry) && !byAgent && { brought: true as const }),
       ...(actionId && !byAgent && action === 'undo' && { takenBack: true as const }),
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
@@ -433,6 +450,8 @@ const isArrival = (entry: StoredHistoryEntry): boolean => isReference(entry) && 
 const isStep = (entry: StoredHistoryEntry): boolean => !isArrival(entry);
 const isOfAgent = (entry?: StoredHistoryEntry): boolean =>
   entry !== undefined && isReference(entry) && entry.byAgent === true;
+const mayJoin = (entry?: StoredHistoryEntry): boolean =>
+  isOfAgent(entry) || (entry !== undefined && isReference(entry) && (entry as StoredStep).brought === true);
 
 const isTakenBack = (entry: StoredHistoryEntry): boolean => isReference(entry) && entry.takenBack === true;
 

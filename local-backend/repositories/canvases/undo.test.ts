@@ -105,6 +105,10 @@ function setUp(context: TestContext, nodes = [textNode('a'), textNode('b'), empt
       bringIn('shot', { sourceNodeId: 'shot', replaceEmptyNode: true });
       note({ status: 'ready', progress: 100 });
     },
+    /** In another card than the one that tells how far it is. */
+    fill: (id) => bringIn(id, { sourceNodeId: id, replaceEmptyNode: true }),
+    /** Of a run of its own. */
+    generate: (id) => bringIn(id, { audit: { runId: id } }, true),
     undo: () =>
       assert.ok(canvasHistoryStep(store, { expectedRevision: expectedRevision(), action: 'undo' }).ok),
     redo: () =>
@@ -209,4 +213,17 @@ test('every step back changes something on the canvas, and every step forward br
   assert.deepEqual(canvasHistoryState(store).canUndo, false);
   for (let step = 0; step < pastCount; step += 1) events.redo!('');
   assert.equal(shown(), last);
+});
+
+test('however much models make, what their user did before can be undone', (context) => {
+  const cards = Array.from({ length: 51 }, (_, index) => ({ ...emptyPicture, id: `card${index}` }));
+  const { store, events, shown } = setUp(context, [textNode('a'), textNode('b'), ...cards]);
+  const before = shown();
+  events.delete!('a');
+  for (const { id } of cards) {
+    events.fill!(id);
+    events.generate!(`further-${id}`);
+  }
+  while (canvasHistoryState(store).canUndo) events.undo!('');
+  assert.equal(shown(), before);
 });

@@ -82,8 +82,8 @@ export function importAssets(
       const { runId } = audit ?? {};
       if (!isResult && !isAsked) noteArrival(store, before);
       // Also where one run brings several.
-      else if (runId && !byAgent) recordEditSession(store, before, runId);
-      else recordCanvasHistory(store, before, [], byAgent);
+      else if (runId && !byAgent) recordEditSession(store, before, runId, 'brought');
+      else recordCanvasHistory(store, before, [], byAgent ? 'byAgent' : 'brought');
       syncReadModels(store, document, now);
 
       const placements = checked.map(placementOf);

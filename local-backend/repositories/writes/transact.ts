@@ -247,7 +247,8 @@ function recordReplacedCanvas(
   const isOfPlugins =
     (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
   const isOfTool = action === TOOL_SETTINGS_KEPT && replaced.nodes.length === document.nodes.length;
-  if (!isOfPlugins && !isOfTool) recordCanvasHistory(owner, replaced, [], isText(actionId));
+  if (!isOfPlugins && !isOfTool)
+    recordCanvasHistory(owner, replaced, [], isText(actionId) ? 'byAgent' : undefined);
   else if (isText(editSession)) recordEditSession(owner, replaced, editSession);
   else noteArrival(owner, replaced);
 }
