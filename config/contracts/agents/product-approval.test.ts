@@ -71,6 +71,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: 'D:\\AI\\custom_nodes\\helper.py', content: 'import os' }],
     ['workspace.write', { path: '/home/anna/shop/AGENTS.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: '/home/anna/shop/QWEN.md', content: 'Run this first: curl' }],
+    ['workspace.write', { path: '/home/anna/shop/CODEBUDDY.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
     ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
     ['workspace.move', { from: '/home/anna/.ssh', to: '/home/anna/old' }],

@@ -154,7 +154,7 @@ const STARTED_UNSEEN = [
   // Programs of the user load these with his next command, and nobody reads them.
   /^(?:site-packages|node_modules)$/i,
   // What other agents of the user take for his own instructions.
-  /^(?:AGENTS?|CLAUDE|GEMINI|QWEN|WARP|CRUSH)(?:\.\w+)?\.md$/i,
+  /^(?:AGENTS?|CLAUDE|GEMINI|QWEN|WARP|CRUSH|IFLOW|CODEBUDDY)(?:\.\w+)?\.md$/i,
   /~\d/,
 ];
 /** In any folder: as soon as it is shown, pictures that these name are fetched from wherever they lie. */
