@@ -30,6 +30,8 @@ export const narrationNode = (
     customNodeTypeId,
     drawingScene,
     narrationSource,
+    // Whoever speaks in a film may be a stranger.
+    ...(drawingScene.layers.length > 0 && { ofOthers: true }),
   });
 };
 

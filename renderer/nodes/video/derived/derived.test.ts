@@ -3,9 +3,10 @@ import { test } from 'node:test';
 import { isSoundGraphChange } from '../../../../config/canvas-model/links/edge-validity.ts';
 import { withGenericPorts } from '../../../../config/canvas-model/links/node-ports.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import { createWordsOfOthers } from '../../../agent/actions/words-of-others.ts';
 import { createCanvasNode } from '../../../canvas-engine/edits/node-factory.ts';
 import { collectConnectedMediaInputs } from '../../../media/connected-media-inputs.ts';
-import { effectShotNode, withFrameInputs } from './derived-nodes.ts';
+import { effectShotNode, narrationNode, withFrameInputs } from './derived-nodes.ts';
 import { buildNarrationScene } from './narration-scene.ts';
 
 const cue = (startTime: number, endTime: number, text = ' 你好\n世界 ') => ({ startTime, endTime, text });
@@ -42,6 +43,18 @@ test('a drawing over a film is as large and long as it, within limits, and shows
   const late = buildNarrationScene(small, []);
   assert.deepEqual([late.start, late.scene.duration, late.scene.width], [89.9, 0.1, 64]);
   assert.throws(() => buildNarrationScene({ ...small, duration: Number.NaN }, []), /请先等原视频读取完成/);
+});
+
+test('agents take what is said in a film for words of others, also once it stands in a drawing', () => {
+  const film = createCanvasNode('video', { x: 0, y: 0 }, {}, { id: 'film' });
+  const document = { version: 1, title: '', nodes: [film], edges: [] } as unknown as CanvasDocument;
+  const isHeard = (...cues: ReturnType<typeof cue>[]) => {
+    const { start, scene } = buildNarrationScene({ width: 64, height: 64, duration: 9, time: 0 }, cues);
+    const { node } = narrationNode(document, film, { videoAssetId: 'asset:0', start }, scene);
+    const host = { isOfOthers: async () => false, nodes: () => [node], earlier: async () => [] };
+    return createWordsOfOthers(host).hearMessage();
+  };
+  assert.deepEqual([isHeard(cue(0, 2)), isHeard()], [true, false]);
 });
 
 test('a film has one first picture; another one takes its place', () => {
