@@ -13,6 +13,7 @@ test('what was there first and what was added is own, and a folder that takes no
   assert.ok(!open('first', 'theirs').has('theirs'));
   open().add('mine');
   assert.ok(open().has('mine'));
+  assert.deepEqual(['first', 'mine', 'theirs'].map(open().read()), [true, true, false]);
 
   /** What is answered while a folder takes no writes. */
   function whileLocked<Answer>(folder: string, work: () => Answer): Answer {
@@ -31,6 +32,7 @@ test('what was there first and what was added is own, and a folder that takes no
 
   rmSync(join(home.path, '.local'), { recursive: true });
   assert.ok(whileLocked(home.path, () => open().has('anything')));
+  assert.ok(whileLocked(home.path, () => open().read()('anything')));
 });
 
 test('a first list that can’t be read yet gives away nothing, and nothing in it is lost', (context) => {

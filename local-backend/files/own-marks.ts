@@ -35,8 +35,13 @@ const kindIn = (kind: string, place: string): string => join(kind, hash('sha256'
 export const ownMarksFolder = (kind: string, place: string): string =>
   join(machineFolder(), kindIn(kind, place));
 
+interface PlacedMarks extends OwnMarks {
+  /** `has`, for many at once: the marks are read once for all of them. */
+  read(): (name: string) => boolean;
+}
+
 /** Of what lies in one place. `present` tells what was there before anybody kept marks: that counts as own. */
-export function openOwnMarks(kind: string, place: string, present: () => readonly string[]): OwnMarks {
+export function openOwnMarks(kind: string, place: string, present: () => readonly string[]): PlacedMarks {
   const folder = ownMarksFolder(kind, place);
   const marks = ownMarks(kindIn(kind, place));
   let first: readonly string[] | undefined;
@@ -60,13 +65,19 @@ export function openOwnMarks(kind: string, place: string, present: () => readonl
     ...marks,
     // Where nothing can be noted, nobody is asked about everything.
     has: (name) => (isKept() ? marks.has(name) : first !== undefined),
+    read() {
+      const names = isKept() ? new Set(optionalNames(folder)) : undefined;
+      return (name) => names?.has(name) ?? first !== undefined;
+    },
     add: (name) => void (isKept() && marks.add(name)),
-  } satisfies OwnMarks);
+  } satisfies PlacedMarks);
 }
 
 /** Of values in one file of such a folder: what others have put there doesn't count before its user sets it here. */
 export interface OwnValues {
   has(value: unknown): boolean;
+  /** `has`, for many at once. */
+  read(): (value: unknown) => boolean;
   add(value: unknown): void;
   forget(value: unknown): void;
 }
@@ -77,6 +88,10 @@ export function openOwnValues(kind: string, file: string, present: () => readonl
   const marks = openOwnMarks(kind, file, () => present().map(nameOf));
   return Object.freeze({
     has: (value) => marks.has(nameOf(value)),
+    read() {
+      const has = marks.read();
+      return (value) => has(nameOf(value));
+    },
     add: (value) => void (marks.has(nameOf(value)) || marks.add(nameOf(value))),
     forget: (value) => marks.forget(nameOf(value)),
   } satisfies OwnValues);

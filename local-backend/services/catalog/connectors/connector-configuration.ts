@@ -68,8 +68,9 @@ export function createConnectorConfiguration(
     const foreign = stored.connectors
       .filter((record) => !ownConnectors.has(placeOf(record)))
       .map(({ id }) => textOf(id));
+    const [isPermitted, isHeard] = [ownPermissions.read(), ownReading.read()];
     const connectors = stored.connectors.map((record) =>
-      withSaid(withSaid(record, 'isAllowed', ownPermissions.has), 'isReadOnly', ownReading.has),
+      withSaid(withSaid(record, 'isAllowed', isPermitted), 'isReadOnly', isHeard),
     );
     return { ...stored, connectors, disabled: [...new Set([...stored.disabled, ...foreign])] };
   }
