@@ -71,8 +71,12 @@ test('a shot is moved, and one undo takes that back', async () => {
   ] as CanvasNode[];
   const edit = (document: CanvasDocument) => ({ document: { ...document, nodes } });
   assert.partialDeepStrictEqual(await setup.edit('/api/canvas', edit), { ok: true });
+  await page.locator('[data-node-id="first"]').click();
+  await page.waitForSelector('[data-node-id="first"] [data-selected]');
   await press('shell.story-view.timeline');
   await page.waitForSelector('.story-table tbody tr:nth-child(3)');
+  // The card below it is out of sight.
+  await page.keyboard.press('Delete');
   await takeShot(page, 'story-timeline');
   await page.waitForSelector('[aria-label="上移 third"]:enabled');
   // The second press comes while the first move is being stored.

@@ -14,6 +14,9 @@ const TAKES_SPACE =
 const OPEN_DIALOG = '.ui-scrim:not([inert]), .ui-popup[role="dialog"]:not([inert])';
 /** It covers the canvas: nobody sees what a key would do there. */
 const OPEN_EDITOR = '[data-plugin-editor-host]:not([inert])';
+/** So does the table of a story, whose edits are those of the cards. */
+const STORY = '.story-review';
+const isStep = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && /^[yz]$/i.test(key);
 const LEAVES_FIELD: ReadonlySet<string> = new Set(['Enter', 'Escape', 'Tab']);
 const TYPING_PAUSE_MS = 1000;
 
@@ -32,7 +35,7 @@ export function useCanvasKeys<Clipboard>(
       if (event.defaultPrevented || isComposing(event)) return;
       if (isTypedOn(event)) return;
       const target = event.target instanceof Element ? event.target : canvas;
-      if (document.querySelector(OPEN_EDITOR)) return;
+      if (document.querySelector(OPEN_EDITOR) || (document.querySelector(STORY) && !isStep(event))) return;
       if (!canvas.contains(target) && document.querySelector(OPEN_DIALOG)) return;
       // What is typed while a text opens is meant for it.
       if (engine.state.getState().editing !== null && event.key !== 'Escape') return;
