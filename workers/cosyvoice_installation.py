@@ -6,6 +6,8 @@ import os
 import sys
 from pathlib import Path
 
+from plain_weights import plain_weights
+
 SOURCE = "cosyvoice/cli/cosyvoice.py"
 USUAL_MODEL = "pretrained_models/CosyVoice2-0.5B"
 # The kinds of models, by the file that describes them.
@@ -101,7 +103,7 @@ def read_voice_pack(file):
     """What the library keeps of one voice: tensors by their names. Anything else in a file could be a program."""
     import torch
 
-    found = torch.load(file, map_location="cpu", weights_only=True)
+    found = torch.load(plain_weights(file), map_location="cpu", weights_only=True)
     # The library saves its voices together, by their names.
     if isinstance(found, dict) and len(found) == 1 and isinstance(next(iter(found.values())), dict):
         found = next(iter(found.values()))

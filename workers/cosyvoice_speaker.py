@@ -12,6 +12,7 @@ import wave
 from pathlib import Path
 
 from cosyvoice_installation import read_voice_pack
+from plain_weights import plain_weights
 
 END = "<|endofprompt|>"
 ASSISTANT = "You are a helpful assistant."
@@ -39,7 +40,7 @@ def run_no_model():
         return found
 
     pydoc.locate = located
-    torch.load = lambda *given, **named: load(*given, **{**named, "weights_only": True})
+    torch.load = lambda f, *given, **named: load(plain_weights(f), *given, **{**named, "weights_only": True})
 
 
 class Speaker:

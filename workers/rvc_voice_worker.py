@@ -11,6 +11,11 @@ import sys
 import wave
 from pathlib import Path
 
+# Some Pythons look in no folder of its own accord.
+sys.path.insert(0, str(Path(__file__).parent))
+
+from plain_weights import plain_weights
+
 MODULES = {"infer/vc/modules.py": "infer.vc.modules", "infer/modules/vc/modules.py": "infer.modules.vc.modules"}
 PITCH_MODEL = "assets/rmvpe/rmvpe.pt"
 # As the library's own command line has them.
@@ -32,7 +37,7 @@ def read_weight(file):
     """A weight may hold a program: one that needs more than numbers is refused, before the library runs it."""
     import torch
 
-    return torch.load(file, map_location="cpu", weights_only=True)
+    return torch.load(plain_weights(file), map_location="cpu", weights_only=True)
 
 
 def index_for(path, folder):

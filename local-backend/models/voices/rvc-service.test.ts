@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
 import {
   appendFileSync,
   existsSync,
@@ -119,14 +120,24 @@ test('an RVC as it is published converts by Fabrio’s own program, in both of i
       speed: 2,
     });
     assert.deepEqual([seconds, metadata.device], [1, 'cpu']);
-    const refused: [content: unknown, error: RegExp][] = [
-      [{ weight: {}, config: [0] }, /^RVC_OUTPUT_INVALID:RuntimeError: the voice is empty$/],
-      ['import os', /^RVC_CONVERSION_FAILED:/],
+    const script = join(home, 'constants.pkl');
+    writeFileSync(script, '');
+    const refused: [place: (file: string) => void, error: RegExp][] = [
+      [
+        (file) => placeWeight(file, { weight: {}, config: [0] }),
+        /^RVC_OUTPUT_INVALID:RuntimeError: the voice is empty$/,
+      ],
+      [(file) => writeFileSync(file, 'import os'), /^RVC_CONVERSION_FAILED:/],
+      // Older versions of PyTorch run these.
+      [
+        (file) => execFileSync('python3', ['-m', 'zipfile', '-c', file, script]),
+        /^RVC_CONVERSION_FAILED:.*WEIGHTS_HOLD_PROGRAM/s,
+      ],
+      [(file) => execFileSync('tar', ['-cPf', file, script]), /WEIGHTS_HOLD_PROGRAM/],
     ];
-    for (const [content, message] of refused) {
+    for (const [place, message] of refused) {
       const voicePath = join(root, 'weights/other.pth');
-      if (content === 'import os') writeFileSync(voicePath, content);
-      else placeWeight(voicePath, content);
+      place(voicePath);
       await assert.rejects(service.convert({ sourcePath, voicePath, outputPath: join(home, 'no.wav') }), {
         message,
       });
