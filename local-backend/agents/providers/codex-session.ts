@@ -10,7 +10,6 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { startChild } from '../../processes/child-process.ts';
-import { workingFolder } from '../../processes/working-folder.ts';
 
 export interface CodexTool {
   command: string;
@@ -86,7 +85,7 @@ export function openCodexSession({ command, cwd, env }: CodexTool, rules: CodexS
   }
 
   const child = startChild(command, args, {
-    cwd: cwd ?? workingFolder(process.cwd(), [], 'codex'),
+    cwd,
     env,
     stdio: ['pipe', 'pipe', overhear ? 'pipe' : 'ignore'],
   });
