@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { isNonEmptyText, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { isOnOtherServer } from '../../../files/contained-path.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { isFile, isFolder, stampOf } from '../../../files/path-facts.ts';
 import { mediaToolsSection } from '../../../processes/media-binaries.ts';
@@ -61,7 +62,8 @@ export async function findUpscaler(
   const program = pinned.executable.fileName;
   const firstThat = (places: readonly (string | undefined)[]) =>
     places.find((place): place is string => Boolean(place) && existsSync(place!));
-  const own = chosenRoot === undefined ? undefined : await runtimeFolder(chosenRoot);
+  const near = [resourceRoot, modelRoot, toolRoot].filter((folder) => folder !== undefined);
+  const own = chosenRoot === undefined ? undefined : await runtimeFolder(chosenRoot, near);
   const [ownRoot, ownProgram, ownModels] = VARIABLES.map((name) => env[name]);
   const roots = own
     ? [own]
@@ -98,9 +100,10 @@ export async function findUpscaler(
   return found;
 }
 
-async function runtimeFolder(chosen: unknown): Promise<string> {
+/** A card of somebody else's may name his server: Windows would load what lies there beside the program. */
+async function runtimeFolder(chosen: unknown, near: readonly string[]): Promise<string> {
   const folder =
-    typeof chosen === 'string' && isAbsolute(chosen)
+    typeof chosen === 'string' && isAbsolute(chosen) && !isOnOtherServer(chosen, near)
       ? await realpath(chosen).catch(() => undefined)
       : undefined;
   if (!folder || !isFolder(folder)) throw new Error('VIDEO_SUPER_RESOLUTION_RUNTIME_ROOT_INVALID');
