@@ -152,6 +152,21 @@ test('a node shows the length and the place of the file that its asset was linke
   assert.throws(() => updateManagedAsset(store, claim), { message: 'file_content_action_identity_invalid' });
 });
 
+test('an asset that an agent has suggested still says what it was made of', (t) => {
+  const { store } = projectWithFile(t);
+  const assetId = 'asset:clip';
+  const sourceReferences = [{ assetId: 'asset:of-others' }];
+  const change = (provenance: Record<string, unknown>, action?: string) =>
+    updateManagedAsset(store, {
+      ...{ assetId, patch: { provenance }, ...now(store) },
+      ...(action && { action }),
+    });
+  assert.ok(change({ source: 'image-edit', sourceReferences }, 'image.edit').ok);
+  assert.ok(change({ source: 'agent.suggestion' }).ok);
+  const { provenance } = readAssetRow(store.image.db, assetId)!;
+  assert.deepEqual(provenance, { source: 'agent.suggestion', sourceReferences });
+});
+
 test('a deleted recording comes back although a dialogue without its own sound still uses it', (t) => {
   const { store } = projectWithFile(t);
   const assetId = 'asset:clip';

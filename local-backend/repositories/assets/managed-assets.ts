@@ -3,7 +3,7 @@
 import { pathToFileURL } from 'node:url';
 import type { AssetUpdateAnswer, ManagedAssetUpdate } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { agentFileWriteFacts, isAgentFileWrite } from '../agents/proofs/file-write-action.ts';
 import { noteArrival, recordCanvasHistory } from '../canvases/canvas-history.ts';
@@ -17,11 +17,12 @@ import { revisionedWrite } from '../writes/revisioned-write.ts';
 import { type AssetRecord, recoverAssetNode, recoverReferencedValue } from './asset-recovery.ts';
 import { readAssetRow, registerAssetBlob, writeAssetRow } from './asset-rows.ts';
 
+const METADATA = 'asset.metadata.update';
 const CONTENT_WRITE = 'file.content.write';
 const RELINK = 'asset.relink';
 
 export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpdate): AssetUpdateAnswer {
-  const { assetId, patch, action = 'asset.metadata.update', summary } = update;
+  const { assetId, patch, action = METADATA, summary } = update;
   const isOfAgent = update.actionId !== undefined;
   let { expectedRevision } = update;
   if (isOfAgent) {
@@ -38,6 +39,8 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
     const record = {
       ...stored,
       ...patch,
+      ...(action === METADATA &&
+        isObject(patch.provenance) && { provenance: withMaterials(stored, patch.provenance) }),
       assetId,
       createdAt: stored.createdAt,
       updatedAt: now,
@@ -66,6 +69,12 @@ export function updateManagedAsset(store: ProjectStore, update: ManagedAssetUpda
       },
     };
   });
+}
+
+/** What it was made of stays, whoever names it anew. */
+function withMaterials(stored: AssetRecord, provenance: JsonObject): JsonObject {
+  const { sourceReferences } = objectOf(stored.provenance);
+  return { ...(sourceReferences !== undefined && { sourceReferences }), ...provenance };
 }
 
 function withRecord(
