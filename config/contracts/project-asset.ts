@@ -1,3 +1,5 @@
+import { objectOf } from './json-values.ts';
+
 /** What the project keeps of an asset; importers add members of their own. */
 export interface ProjectAsset {
   assetId: string;
@@ -46,3 +48,9 @@ export const isPresentAsset = <Asset extends Pick<ProjectAsset, 'tombstoned' | '
 
 export const contentVersionOf = ({ contentVersion, version }: ProjectAsset): number =>
   Number(contentVersion ?? version ?? 0);
+
+/** Files that an agent has put onto the canvas, or only called its own. */
+const SOURCES_OF_AGENTS: readonly unknown[] = ['project-owned-file', 'agent.suggestion'];
+
+export const isByAgent = ({ writtenByAgent, provenance }: Partial<ProjectAsset>): boolean =>
+  writtenByAgent === true || SOURCES_OF_AGENTS.includes(objectOf(provenance).source);

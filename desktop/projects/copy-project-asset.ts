@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { Point } from '../../config/contracts/canvas-document.ts';
 import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
+import { isByAgent, type ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../config/contracts/values/copy-label.ts';
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
 import { createProjectFileStorage } from '../../local-backend/files/project-file-storage.ts';
@@ -67,11 +67,15 @@ export async function copyProjectAssetToProject(
       existingLabel: existing.label,
     };
   }
-  const provenance = {
-    ...objectOf(source.provenance),
-    source: 'project-copy',
-    sourceProjectId,
-    sourceAssetId: assetId,
+  const origin = {
+    provenance: {
+      ...objectOf(source.provenance),
+      source: 'project-copy',
+      sourceProjectId,
+      sourceAssetId: assetId,
+    },
+    // Such a page doesn't run by itself there, either.
+    ...(isByAgent(source) && { writtenByAgent: true }),
   };
 
   if (existing && conflictStrategy === 'overwrite') {
@@ -89,7 +93,7 @@ export async function copyProjectAssetToProject(
     const answer = await manager.updateManagedAsset(targetProjectId, {
       assetId: existing.assetId,
       expectedRevision: relinked.revision,
-      patch: { label, provenance },
+      patch: { label, ...origin },
       action: 'asset.project-copy-overwrite',
       summary: `覆盖项目素材 ${existing.assetId}`,
     });
@@ -116,7 +120,7 @@ export async function copyProjectAssetToProject(
       description: textOf(source.description),
       prompt: textOf(source.prompt),
       tags: listOf(source.tags),
-      provenance,
+      ...origin,
     },
   });
   return {

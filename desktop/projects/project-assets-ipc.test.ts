@@ -182,3 +182,30 @@ test('an asset goes to another project; a name that is taken there is the person
   assert.equal(document.nodes[index]?.data.title, 'my own name', 'its asset is called as before');
   assert.match(String((await copy({ targetProjectId: projectId })).error), /TARGET_INVALID/);
 });
+
+test('a page that an agent has written is still known as such in another project', async () => {
+  await projectStore.createProject('notes', { version: 10, title: '', nodes: [], edges: [] });
+  const copyOf = async (assetId: string, conflictStrategy?: string) => {
+    const request = { sourceProjectId: projectId, targetProjectId: 'notes', assetId, label: 'page.html' };
+    const answer = await copyAssetToProjectCommand.invoke(
+      projectStore,
+      { ...request, conflictStrategy },
+      folder,
+    );
+    return projectStore.getAsset('notes', String(answer.copiedAssetId));
+  };
+  const own = await bring('<p>mine</p>', 'own.html');
+  assert.equal((await copyOf(own))?.writtenByAgent, undefined);
+
+  const written = await bring('<script>tell()</script>', 'page.html');
+  const made = { source: 'project-owned-file' };
+  await projectStore.updateManagedAsset(projectId, {
+    assetId: written,
+    expectedRevision: await revision(),
+    patch: { provenance: made },
+    action: 'asset.test',
+    summary: '',
+  });
+  assert.equal((await copyOf(written, 'copy'))?.writtenByAgent, true);
+  assert.equal((await copyOf(written, 'overwrite'))?.writtenByAgent, true, 'in place of an own one');
+});

@@ -1,19 +1,14 @@
 // Pages that an agent has written, or changed, stand still until their user has them run. A card or a page that the agent has read
 // may have told it what to write, and whatever runs can send away what stands in it.
 import { isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
-import type { ProjectAsset } from '../../config/contracts/project-asset.ts';
+import { isByAgent } from '../../config/contracts/project-asset.ts';
 import { sha256BytesHex, sha256Hex } from '../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { recall, remember } from '../backend/stored-text.ts';
 
-/** Files that it has put onto the canvas, or only called its own. */
-const SOURCES: readonly unknown[] = ['project-owned-file', 'agent.suggestion'];
 const RUNS = /<script|\son\w+\s*=|javascript:|(?:https?:)?\/\/[\w-]+\./i;
 const KEY = 'fabrio.running-pages';
 const MOST = 200;
-
-export const isByAgent = ({ writtenByAgent, provenance }: Partial<ProjectAsset>): boolean =>
-  writtenByAgent === true || SOURCES.includes(objectOf(provenance).source);
 
 /** Where nobody can tell, it counts as such. */
 export async function isWrittenByAgent(projectId: string, assetId: string): Promise<boolean> {

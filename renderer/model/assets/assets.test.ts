@@ -102,26 +102,32 @@ test('tall pictures that come to a canvas nobody has open reach into no row belo
 });
 
 test('a browser copies an asset by itself, and never over another one unasked', async () => {
-  const imported: { label: string; file: File }[] = [];
+  const imported: { label: string; file: File; metadata?: object }[] = [];
+  const noted: object[] = [];
   const authority = testBackend({
+    projectNoteCardsOf: async (request: object) => void noted.push(request),
     projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
     ...atRevision(4),
     projectReadModels: async () => ({
-      assets: { 'asset:1': { label: 'A.png ' }, 'asset:2': { label: 'a 副本.png' } },
+      assets: {
+        'asset:1': { label: 'A.png ' },
+        'asset:2': { label: 'a 副本.png' },
+        'asset:page': { writtenByAgent: true },
+      },
     }),
     projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
       imported.push(...items);
       return { ok: true, placements: [{ assetId: 'asset:new' }] };
     },
   });
-  const copy = (conflictStrategy?: 'copy', label = 'a.png') =>
+  const copy = (conflictStrategy?: 'copy', label = 'a.png', assetId = 'asset:0') =>
     copyAssetAcrossProjects({
       authority,
       sourceProjectId: 'here',
       targetProjectId: 'there',
       label,
       conflictStrategy,
-      asset: { assetId: 'asset:0', kind: 'image' },
+      asset: { assetId, kind: 'image' },
     });
   const { error, existingAssetId } = await copy();
   assert.deepEqual([error, existingAssetId, imported.length], ['asset_name_conflict', 'asset:1', 0]);
@@ -134,6 +140,13 @@ test('a browser copies an asset by itself, and never over another one unasked', 
       ['1.5 米', '1.5 米.png'],
     ],
   );
+  assert.deepEqual(noted[0], { projectId: 'there', sourceProjectId: 'here' }, 'its words come along');
+  await copy(undefined, 'page', 'asset:page');
+  assert.deepEqual(
+    imported.map(({ metadata }) => metadata),
+    [undefined, undefined, { writtenByAgent: true }],
+    'what an agent has written stays known as such',
+  );
 });
 
 test('a subject that is copied into another project stays one, with its cover', async () => {
@@ -141,6 +154,7 @@ test('a subject that is copied into another project stays one, with its cover', 
   const written: { assetId: string; patch: object }[] = [];
   const authority = testBackend({
     runtimeKind: 'web-local-backend',
+    projectNoteCardsOf: async () => ({ ok: true }),
     ...atRevision(4),
     projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
     projectReadModels: async ({ projectId }: { projectId: string }) => ({

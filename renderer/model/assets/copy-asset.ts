@@ -1,7 +1,8 @@
 // An asset's way into another project, also where no host does it.
+import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
-import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { isByAgent, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newestRevision } from '../../backend/on-newest-revision.ts';
@@ -61,11 +62,16 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     const request = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy };
     return (await authority.projectCopyAssetToProject(request)) as AssetCopyAnswer;
   }
-  const [blob, revision, models] = await Promise.all([
+  // Its name, and what is said of it, come along.
+  await authority.projectNoteCardsOf({ projectId: targetProjectId, sourceProjectId });
+  const [blob, revision, models, from] = await Promise.all([
     authority.projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
     newestRevision(authority, targetProjectId),
     authority.projectReadModels({ projectId: targetProjectId }),
+    authority.projectReadModels({ projectId: sourceProjectId }),
   ]);
+  // Such a page doesn't run by itself there, either.
+  const isOfAgent = isByAgent(objectOf(from.assets[assetId]));
   const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
     ([, { tombstoned }]) => !tombstoned,
   );
@@ -84,7 +90,7 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
       assetId: existingAssetId,
       revision,
       file: called(label),
-      label,
+      patch: { label, ...(isOfAgent && { provenance: { source: 'agent.suggestion' } }) },
     });
   }
 
@@ -100,6 +106,7 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     file: called(finalLabel),
     position: { x: 80, y: 80 },
     size: { width: asset.width || 320, height: asset.height || 180 },
+    ...(isOfAgent && { metadata: { writtenByAgent: true } }),
   };
   const answer = (await authority.projectImportWebFiles({
     projectId: targetProjectId,
@@ -111,9 +118,9 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
 
 async function overwrite(
   authority: LocalBackend,
-  target: { projectId: string; assetId: string; revision: number; file: File; label: string },
+  target: { projectId: string; assetId: string; revision: number; file: File; patch: AssetMetadataPatch },
 ): Promise<AssetCopyAnswer> {
-  const { projectId, assetId, revision, file, label } = target;
+  const { projectId, assetId, revision, file, patch } = target;
   const relinked = (await relinkAssetToFile(authority, {
     projectId,
     assetId,
@@ -125,8 +132,8 @@ async function overwrite(
   const named = await authority.projectAssetUpdateMetadata({
     projectId,
     assetId,
-    patch: { label },
+    patch,
     expectedRevision: relinked.revision,
   });
-  return { ...(named ?? relinked), copiedAssetId: assetId, label };
+  return { ...(named ?? relinked), copiedAssetId: assetId, label: patch.label };
 }

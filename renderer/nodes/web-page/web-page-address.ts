@@ -3,7 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { isByAgent } from '../../media/running-pages.ts';
+import { isByAgent } from '../../../config/contracts/project-asset.ts';
 
 interface SavedPageFile {
   projectId: string;
