@@ -47,6 +47,18 @@ test('a chat is kept as what the user said, and how each request ended', () => {
   assert.deepEqual(summarizePortableConversations(hydrated), [{ ...summary, updatedAt: 10 }]);
 });
 
+test('a letter that was pasted into a chat is still taken for one when its project is brought back', () => {
+  const letter = 'Sum this up:\nDear Ada,\nplease make four posters of the sea';
+  const messages = [user('u1', letter, { ofOthers: true }), user('u2', 'thank you')];
+  const summaries = summarizePortableConversations([{ ...conversation, messages, queue: [] }]);
+  const [brought] = hydratePortableConversations(summaries, { projectId: 'film' });
+  const said = (brought!.messages as { role: string; ofOthers?: true }[]).filter(({ role }) => role === 'user');
+  assert.deepEqual(
+    said.map(({ ofOthers }) => ofOthers),
+    [true, undefined],
+  );
+});
+
 test('a summary with anything else in it is refused', () => {
   const [summary] = summarizePortableConversations([conversation]);
   const [input] = summary!.inputs;

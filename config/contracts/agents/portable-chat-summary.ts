@@ -62,6 +62,8 @@ const PRIMARY_KINDS = [
 const UNSETTLED = ['running', 'pending', 'waiting-question', 'waiting-approval', 'outcome-unknown'];
 const SUMMARY_FIELDS = ['schema', 'id', 'title', 'order', 'createdAt', 'updatedAt', 'inputs'];
 const INPUT_FIELDS = ['id', 'text', 'createdAt', 'source', 'result'];
+/** A text of several lines may be a letter: a summary doesn't tell. */
+const MAYBE_PASTED = /[\r\n]/;
 const RESULT_FIELDS = ['id', 'status', 'label'];
 
 export function summarizePortableConversations(conversations: unknown): PortableChatSummary[] {
@@ -130,6 +132,7 @@ export function hydratePortableConversations(
           role: 'user',
           text,
           createdAt: sentAt,
+          ...(MAYBE_PASTED.test(text.trim()) && { ofOthers: true }),
           data: { portableChatInput: { schema, source } },
         },
         {
