@@ -1,6 +1,7 @@
 // Cards keep that others may have told an agent what to write there: whoever reads them later may be told the same.
-import type { CanvasDocument } from '../../contracts/canvas-document.ts';
-import { equalJson } from '../../contracts/json-values.ts';
+import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
+import { equalJson, objectOf } from '../../contracts/json-values.ts';
+import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodesById } from './document-index.ts';
 
 /** `after` with the mark on each card whose content isn't that of `before`: a link, which can hold words, too, belongs to its end. */
@@ -14,4 +15,21 @@ export function withWordsOfOthers(before: CanvasDocument, after: CanvasDocument)
       : { ...node, data: { ...node.data, ofOthers: true } },
   );
   return { ...after, nodes };
+}
+
+const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
+
+/**
+ * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
+ * with the title of its page; such a page itself; or what an agent has written that others may have led.
+ */
+export function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
+  const { ofOthers, provenance, webPage, transcription } = dataOf({ data });
+  // Pages without an address its user may have made himself.
+  const { source, originalSource = source, sourceUrl } = objectOf(provenance);
+  const isOfWeb = type === 'text' || sourceUrl !== undefined;
+  // Whoever speaks in a recording may be a stranger, also where its user has had it written down himself.
+  const isSpoken = type === 'text' && transcription !== undefined;
+  const isClipped = isOfWeb && CLIPPED.includes(originalSource);
+  return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
 }

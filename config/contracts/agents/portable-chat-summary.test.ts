@@ -52,7 +52,9 @@ test('a letter that was pasted into a chat is still taken for one when its proje
   const messages = [user('u1', letter, { ofOthers: true }), user('u2', 'thank you')];
   const summaries = summarizePortableConversations([{ ...conversation, messages, queue: [] }]);
   const [brought] = hydratePortableConversations(summaries, { projectId: 'film' });
-  const said = (brought!.messages as { role: string; ofOthers?: true }[]).filter(({ role }) => role === 'user');
+  const said = (brought!.messages as { role: string; ofOthers?: true }[]).filter(
+    ({ role }) => role === 'user',
+  );
   assert.deepEqual(
     said.map(({ ofOthers }) => ofOthers),
     [true, undefined],

@@ -1,5 +1,6 @@
 // One node of a canvas as a project file holds it: its media by asset id, and in the state of a node whose media are not
 // there.
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { validAssetId } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { mediaKindOf } from '../../../config/canvas-model/kinds/kinds.ts';
@@ -8,6 +9,7 @@ import {
   type MediaReference,
 } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { MediaKind } from '../../../config/canvas-model/kinds/node-kind.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isObject,
   type JsonObject,
@@ -92,6 +94,8 @@ export function portableNode(
     delete node.meta.projectId;
   }
   if (!isObject(data)) return node;
+  // No address leaves, and by that alone it would be known.
+  if (isTheirs(value as unknown as CanvasNode)) data.ofOthers = true;
   if (target.type === 'asset') nameViews(data, target);
   if (Array.isArray(target.source.slots)) {
     data.slots = target.source.slots.map((slot, index) => portableSlot(slot, index, target));

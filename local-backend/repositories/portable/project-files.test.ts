@@ -11,7 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
 import { listAgentConversations } from '../projects/diagnostics.ts';
@@ -159,6 +159,31 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
   const { document } = JSON.parse(content);
   assert.deepEqual(document.nodes[0].data.references[0].assetUrlFields, ['src']);
   assert.ok(!content.includes(root));
+});
+
+test('what came from a website is known as such in a project that is brought back', async (t) => {
+  const { manager } = openTestManager(t);
+  const [sourceUrl, provenance] = ['https://site.test/', { source: 'browser-extension' }];
+  const card = (id: string, data: object): CanvasNode => ({
+    ...textNode(id),
+    type: 'image',
+    data: { slots: [], status: 'idle', ...data },
+  });
+  await manager.createProject(
+    'film',
+    canvas(
+      card('own', { provenance: { source: 'generated' } }),
+      card('picture', { provenance: { ...provenance, sourceUrl } }),
+      card('page', { webPage: { version: 1, sourceUrl } }),
+    ),
+  );
+  const { content } = await manager.exportProjectFile('film', {});
+  const { projectId } = await manager.importProjectFile({ content });
+  const { document } = await manager.openProject(projectId);
+  assert.deepEqual(
+    document.nodes.map(({ data }) => data.ofOthers),
+    [undefined, true, true],
+  );
 });
 
 test('what a person set in ComfyUI comes back as it was, but no secret and no personal path', async (t) => {

@@ -1,11 +1,11 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
 // A picture that its user has brought may be his own or a stranger's, and words may stand in it. Most are his own: it counts only where
 // something is paid for, and what is written after a look at it bears no mark.
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 
 interface HeardCall {
   readonly method: string;
@@ -98,24 +98,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   });
 }
 
-/**
- * What its user has brought from a website, with the extension of his browser or out of a page on the canvas: a text, or a picture
- * with the title of its page; such a page itself; or what an agent has written that others may have led.
- */
-function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boolean {
-  const { ofOthers, provenance, webPage, transcription } = dataOf({ data });
-  // Pages without an address its user may have made himself.
-  const { source, originalSource = source, sourceUrl } = objectOf(provenance);
-  const isOfWeb = type === 'text' || sourceUrl !== undefined;
-  // Whoever speaks in a recording may be a stranger, also where its user has had it written down himself.
-  const isSpoken = type === 'text' && transcription !== undefined;
-  const isClipped = isOfWeb && CLIPPED.includes(originalSource);
-  return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
-}
-
 /** As a look at such a picture is told. */
 const IMPORTED = '"isImported":true';
-
-const CLIPPED: readonly unknown[] = ['browser-extension', 'web-page-selection'];
 
 const isOfServer = ({ method }: { readonly method: string }): boolean => !agentTool(method);
