@@ -2,7 +2,14 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
 import type { Point } from '../../config/contracts/canvas-document.ts';
-import { isFiniteNumber, isObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import {
+  isFiniteNumber,
+  isObject,
+  listOf,
+  objectOf,
+  pick,
+  textOf,
+} from '../../config/contracts/json-values.ts';
 import { isByAgent, type ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../config/contracts/values/copy-label.ts';
 import { createMediaProbeService } from '../../local-backend/assets/media-probe-service.ts';
@@ -67,9 +74,13 @@ export async function copyProjectAssetToProject(
       existingLabel: existing.label,
     };
   }
+  const before = objectOf(source.provenance);
+  const { originalSource = before.source } = before;
   const origin = {
+    ...pick(source, ['webPage']),
     provenance: {
-      ...objectOf(source.provenance),
+      ...before,
+      ...(originalSource !== undefined && { originalSource }),
       source: 'project-copy',
       sourceProjectId,
       sourceAssetId: assetId,

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { isTheirs } from '../../config/canvas-model/document/words-of-others.ts';
 import type { AssetsImported } from '../../config/contracts/asset-operations.ts';
 import {
   createWorkerProjectStoreManager,
@@ -183,7 +184,7 @@ test('an asset goes to another project; a name that is taken there is the person
   assert.match(String((await copy({ targetProjectId: projectId })).error), /TARGET_INVALID/);
 });
 
-test('a page that an agent has written is still known as such in another project', async () => {
+test('what an agent has written, or came from the web, is still known as such in another project', async () => {
   await projectStore.createProject('notes', { version: 10, title: '', nodes: [], edges: [] });
   const copyOf = async (assetId: string, conflictStrategy?: string) => {
     const request = { sourceProjectId: projectId, targetProjectId: 'notes', assetId, label: 'page.html' };
@@ -198,14 +199,27 @@ test('a page that an agent has written is still known as such in another project
   assert.equal((await copyOf(own))?.writtenByAgent, undefined);
 
   const written = await bring('<script>tell()</script>', 'page.html');
-  const made = { source: 'project-owned-file' };
-  await projectStore.updateManagedAsset(projectId, {
-    assetId: written,
-    expectedRevision: await revision(),
-    patch: { provenance: made },
-    action: 'asset.test',
-    summary: '',
-  });
+  const isFrom = async (assetId: string, patch: object) =>
+    projectStore.updateManagedAsset(projectId, {
+      assetId,
+      expectedRevision: await revision(),
+      patch,
+      action: 'asset.test',
+      summary: '',
+    });
+  await isFrom(written, { provenance: { source: 'project-owned-file' } });
   assert.equal((await copyOf(written, 'copy'))?.writtenByAgent, true);
   assert.equal((await copyOf(written, 'overwrite'))?.writtenByAgent, true, 'in place of an own one');
+
+  const sourceUrl = 'https://site.test/';
+  const shown = async (patch: object) => {
+    const page = await bring(`<p>${JSON.stringify(patch)}</p>`, 'theirs.html');
+    await isFrom(page, patch);
+    const copy = await copyOf(page, 'copy');
+    const { document } = await projectStore.openProject('notes');
+    return isTheirs(document.nodes.find(({ data }) => data.assetId === copy?.assetId)!);
+  };
+  assert.equal(await shown({ provenance: { source: 'browser-extension', sourceUrl } }), true);
+  assert.equal(await shown({ webPage: { version: 1, sourceUrl } }), true, 'so is a page of the web');
+  assert.equal(await shown({}), false);
 });
