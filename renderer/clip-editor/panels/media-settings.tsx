@@ -1,3 +1,4 @@
+import { Captions } from 'lucide-react';
 import { objectOf } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import {
@@ -8,8 +9,10 @@ import {
   withQuieting,
 } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { Button } from '../../ui/controls/button.tsx';
 import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { SettingsCheckbox } from '../../ui/controls/switch.tsx';
+import { chosenLine } from '../film/captions.ts';
 import { SPEED, setSpeed, speedOf } from '../film/cutting.ts';
 import { changedClips, endOf, type FilmClip, type FilmEdit, trackOf } from '../film/film.ts';
 import { EFFECTS, effectValue } from '../player/effects.ts';
@@ -25,9 +28,10 @@ interface Settings {
 }
 
 export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
-  const { media } = useStudio();
+  const { media, commands } = useStudio();
   const t = useTranslate();
   const film = useView((view) => view.film);
+  const hasLine = useView(({ chosen }) => chosenLine(film, chosen) !== undefined);
   const [first] = clips;
   const edit = (change: Change): FilmEdit => changedClips(clips, (clip) => ({ ...clip, ...change(clip) }));
   const sounding = clips.filter(({ mediaId }) => media.get(mediaId)?.kind !== 'image');
@@ -41,6 +45,11 @@ export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
         </p>
       )}
       {clips.every(({ duration }) => duration === first!.duration) && <LengthField clips={clips} />}
+      {hasLine && (
+        <Button size="s" icon={Captions} onClick={() => commands.subtitle(t('字幕'))}>
+          {t('字幕')}
+        </Button>
+      )}
       {sounding.length > 0 && <SoundSettings clips={sounding} edit={edit} />}
       <FadeSettings clips={clips} edit={edit} />
       {seen.length > 0 && <PictureSettings clips={seen} edit={edit} />}

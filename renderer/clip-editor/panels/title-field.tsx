@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { captionLook, withLook } from '../film/captions.ts';
 import { changedClip, clipIn, type FilmEdit } from '../film/film.ts';
-import { captionFace } from '../player/caption-faces.ts';
+import { captionFace, lineHeights } from '../player/caption-faces.ts';
 import { useStudio, useView } from '../studio.ts';
 
 /** A title is written where it will be read. Escape, or a press elsewhere, keeps it. */
@@ -35,6 +35,8 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
     }
   };
   if (!look) return null;
+  const face = captionFace(look.fontFamily);
+  const { above, below } = lineHeights(face, text);
   return (
     <textarea
       ref={field}
@@ -45,7 +47,8 @@ export function TitleField({ id, scale }: { id: string; scale: number }) {
       style={{
         fontSize: look.fontSize * scale,
         color: look.color,
-        fontFamily: captionFace(look.fontFamily).family,
+        fontFamily: face.family,
+        lineHeight: above + below,
       }}
       onChange={(event) => {
         setText(event.target.value);

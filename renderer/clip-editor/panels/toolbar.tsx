@@ -1,6 +1,5 @@
 import {
   Blend,
-  Captions,
   Download,
   FilePlus,
   FoldHorizontal,
@@ -23,7 +22,6 @@ import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { addFiles } from '../dropped-files.ts';
-import { chosenLine } from '../film/captions.ts';
 import { lengthOf } from '../film/film.ts';
 import { SCALE, useStudio, useView } from '../studio.ts';
 import { exactTime } from '../timeline/time-text.ts';
@@ -34,7 +32,6 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
   const t = useTranslate();
   const isReadOnly = useView((view) => view.isReadOnly);
   const isEmpty = useView(({ film }) => lengthOf(film) === 0);
-  const hasLine = useView(({ film, chosen }) => chosenLine(film, chosen) !== undefined);
   const hasChosen = useView(({ chosen }) => chosen.size > 0);
   const canUndo = useView((view) => view.canUndo);
   const canRedo = useView((view) => view.canRedo);
@@ -63,17 +60,6 @@ export function Toolbar({ onExport }: { onExport: () => void }) {
       </div>
       <Transport />
       <div>
-        {hasLine && (
-          <Button
-            size="s"
-            look="quiet"
-            icon={Captions}
-            disabled={isReadOnly}
-            onClick={() => commands.subtitle(t('字幕'))}
-          >
-            {t('字幕')}
-          </Button>
-        )}
         <Button size="s" look="quiet" icon={Blend} disabled={isStill} onClick={commands.crossfade}>
           {t('叠化')}
         </Button>

@@ -1,5 +1,9 @@
 // Draws a picture of the film as the exported one shows it: layers in their boxes, transitions, captions.
-import { evenLines, hasWordsWithoutBlanks } from '../../../config/canvas-model/kinds/even-lines.ts';
+import {
+  balancedLines,
+  evenLines,
+  hasWordsWithoutBlanks,
+} from '../../../config/canvas-model/kinds/even-lines.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   captionMargin,
@@ -112,7 +116,11 @@ function drawCaption(context: Context, caption: FilmClip, frame: FrameSize): voi
   const widthOf = (words: string) => context.measureText(words).width / fontSize;
   const lines = text
     .split(/\r?\n/)
-    .flatMap((line) => evenLines(line, room / fontSize, hasWordsWithoutBlanks(line) ? undefined : widthOf))
+    .flatMap((line) =>
+      hasWordsWithoutBlanks(line)
+        ? evenLines(line, room / fontSize)
+        : balancedLines(line, room / fontSize, widthOf),
+    )
     .map((words) => ({ words, ...lineHeights(face, words) }));
   const height = lines.reduce((sum, { above, below }) => sum + (above + below) * fontSize, 0);
   let top =
