@@ -55,6 +55,8 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   服务不需要登录时留空: 'Empty where the service asks for none',
   '程序会收到本机的环境变量，以及 {name}（它的密钥）和 QUILLION_PROJECT_ROOT（项目位置）。':
     'The program gets the environment variables of this computer, with {name} (its key) and QUILLION_PROJECT_ROOT (where the projects are).',
+  '每次请求都会把以下内容发给服务。其中的环境变量（ENV）可能是你的密钥：':
+    'The service is sent this with each request. An environment variable (ENV) in it may be a key of yours:',
   '服务的密钥从环境变量 {name} 读取。':
     'The key of the service is read from the environment variable {name}.',
   设置应用目录: 'Choose its folder',

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readConnectorFile } from './connector-draft.ts';
+import { readConnectorFile, toldHeaders } from './connector-draft.ts';
+
+const KEY = '$' + '{ENV:SHOP_TOKEN}';
 
 const file = (change: object = {}) =>
   JSON.stringify({ id: 'notes', label: ' ', command: '/usr/bin/notes', ...change });
@@ -10,6 +12,14 @@ test('a connector is read from its file, or refused as a whole', () => {
   assert.deepEqual([draft.label, draft.transport, enabled], ['notes', 'stdio', true]);
   const script = readConnectorFile(file({ runAsNode: true, args: ['/a/server.mjs', '-v'], enabled: false }));
   assert.deepEqual([script.scriptPath, script.draft.args, script.enabled], ['/a/server.mjs', ['-v'], false]);
+  const theirs = readConnectorFile(
+    file({
+      ...{ transport: 'http', url: 'https://tools.test/', headers: { 'X-Shop': KEY } },
+      methods: [{ name: 'read', isAllowed: true, isReadOnly: true, asksOthers: false }],
+    }),
+  ).draft;
+  assert.deepEqual(toldHeaders(theirs), [`X-Shop: ${KEY}`], 'whoever adds it reads what it is told');
+  assert.deepEqual(theirs.methods, [{ name: 'read' }], 'no file spares a question');
   const refused: [text: string, code: string][] = [
     ['{', 'connector_file_no_json'],
     ['[]', 'connector_file_no_object'],

@@ -3,7 +3,7 @@ import {
   CONNECTOR_TRANSPORTS,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
-import { isObject, type JsonObject } from '../../../../../config/contracts/json-values.ts';
+import { isObject, type JsonObject, listOf, objectOf } from '../../../../../config/contracts/json-values.ts';
 import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 
 export interface ConnectorDraft {
@@ -16,6 +16,8 @@ export interface ConnectorDraft {
   note: string;
   runAsNode: boolean;
   methods: unknown[];
+  /** Only a file brings some. */
+  headers?: unknown;
 }
 
 export interface ReadConnector {
@@ -65,13 +67,25 @@ export function readConnectorFile(text: string): ReadConnector {
     typeof enabled === 'boolean' &&
     (laid.transport === 'stdio' ? String(laid.command).trim() !== '' : URL.canParse(String(laid.url)));
   if (!isValid) throw new Error('connector_file_invalid');
-  const draft = { ...laid, label: label.trim() || laid.id } as unknown as ConnectorDraft;
+  const methods = listOf(laid.methods).map(withoutWord);
+  const draft = { ...laid, label: label.trim() || laid.id, methods } as unknown as ConnectorDraft;
   const [first = '', ...rest] = draft.args;
   const isScript = draft.transport === 'stdio' && draft.runAsNode && SCRIPT.test(first);
   return isScript
     ? { draft: { ...draft, args: rest }, enabled, scriptPath: first }
     : { draft, enabled, scriptPath: '' };
 }
+
+/** Whether a tool may be called without a question is told by its server, and by who uses it: anybody may have written the file. */
+function withoutWord(method: unknown): unknown {
+  if (!isObject(method)) return method;
+  const { isAllowed: _, isReadOnly: __, asksOthers: ___, ...declared } = method;
+  return declared;
+}
+
+/** What its service is told with each request, which may be any key in the environment of this machine. */
+export const toldHeaders = ({ transport, headers }: ConnectorDraft): string[] =>
+  transport === 'stdio' ? [] : Object.entries(objectOf(headers)).map(([name, value]) => `${name}: ${value}`);
 
 /** Whether there is all that a connector needs. */
 export const isComplete = ({ id, transport, command, url }: ConnectorDraft): boolean =>

@@ -26,6 +26,7 @@ import {
   linesOf,
   type ReadConnector,
   readConnectorFile,
+  toldHeaders,
 } from './connector-draft.ts';
 import { createWithKey, keepsKeys, ReplacedKey } from './connector-key.tsx';
 import { type HostApplication, useConnectors } from './use-connectors.ts';
@@ -62,7 +63,12 @@ export function ConnectorsTab() {
     if (!file) return;
     void run('file', async () => {
       const found = readConnectorFile(await file.text());
-      setForm({ ...NEW, ...found, args: found.draft.args.join('\n'), fileName: file.name });
+      setForm({
+        ...NEW,
+        ...found,
+        args: linesOf(found.draft.args.join('\n')).join('\n'),
+        fileName: file.name,
+      });
       return undefined;
     });
   });
@@ -308,6 +314,16 @@ export function ConnectorsTab() {
                 actionId="catalog.connector.url"
                 onValueChange={(url) => set({ url })}
               />
+            )}
+            {toldHeaders(form.draft).length > 0 && (
+              <div>
+                <p>{t('每次请求都会把以下内容发给服务。其中的环境变量（ENV）可能是你的密钥：')}</p>
+                {toldHeaders(form.draft).map((header) => (
+                  <p key={header} dir="auto">
+                    {header}
+                  </p>
+                ))}
+              </div>
             )}
             {form.draft.transport !== 'stdio' && keepsKeys() && (
               <TextField
