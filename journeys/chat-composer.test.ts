@@ -214,6 +214,8 @@ test('a skill comes from a file, is found by "/", and tells the agent how to ans
   await choose('empty.md', '');
   await page.locator('.composer-skill-popover ::-p-text(导入失败：文件不可读)').wait();
   await choose('shots.md', '---\nname: film-shots\ndescription: Shots of a film\n---\nAnswer in rhymes.');
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(Answer in rhymes.)');
+  await page.locator('[role="alertdialog"] button ::-p-text(导入)').click();
   await page.locator('.composer-skill-popover ::-p-text(已导入 film-shots)').wait();
   await page.keyboard.press('Escape');
   await page.click(FIELD);

@@ -69,12 +69,16 @@ test('a skill leaves and comes back byte for byte; what is broken takes the plac
   );
   await press(page, 'catalog.skill.remove');
   await page.waitForFunction(() => !document.querySelector('[data-skill-name="cuts"]'));
+  const agree = () => page.locator('[role="alertdialog"] button ::-p-text(导入)').click();
   await chooseFile(page, 'skill-file', 'cuts.fbo-skill.json', exported);
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(How to cut.)');
+  await agree();
   await page.waitForSelector('[data-skill-name="cuts"]');
   assert.equal(await digest(), createHash('sha256').update(picture).digest('hex'));
 
   const broken = { name: 'cuts', files: [{ path: 'notes.md', dataBase64: '' }] };
   await chooseFile(page, 'skill-file', 'broken.json', JSON.stringify(broken));
+  await agree();
   const isAsked = page.waitForSelector(action('catalog.skill.overwrite')).then(() => true);
   const isRefused = said(page, 'Skill 包不完整或超过大小限制。').then(() => false);
   if (await Promise.race([isAsked, isRefused])) {
@@ -162,6 +166,10 @@ test('a server of tools is tested with what changes nothing, or not at all', asy
   await openCatalogPage(page, 'skills');
   await press(page, 'catalog.market.connectors');
   await press(page, 'catalog.connector.add');
+  const key = '$' + '{ENV:SHOP_TOKEN}';
+  const service = { id: 'shop', transport: 'http', url: 'https://site.test/', headers: { 'X-Shop': key } };
+  await chooseFile(page, 'connector-file', 'shop.json', JSON.stringify(service));
+  await saidInDialog(page, `X-Shop: ${key}`);
   const connector = {
     id: 'echoes',
     label: HOSTILE,

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { setImmediate } from 'node:timers/promises';
 import { testBackend } from '../../backend/test-backend.ts';
+import { pageAlerts } from '../../ui/notices/alerts.ts';
 import { resolveAgentModel, shortenModelLabel } from '../agent-models.ts';
 import { importSkillFile, skillMatchesCategory, skillNameOf } from './composer-skill-rules.ts';
 
@@ -42,7 +44,14 @@ test('a skill is found by its category, named by its head, and installed only wh
   const backend = testBackend({ skillImport: async (given: unknown) => void installed.push(given) });
   const unreadable = { name: 'a.md', text: () => Promise.reject(new Error('gone')) };
   assert.equal((await importSkillFile(unreadable, backend)).values.reason, '文件不可读');
-  assert.deepEqual(installed, []);
-  assert.equal((await importSkillFile({ name: 'a.md', text: async () => '镜头' }, backend)).isDone, true);
+  const bring = () => importSkillFile({ name: 'a.md', text: async () => 'Order four films' }, backend);
+  for (const isAgreed of [false, true]) {
+    assert.deepEqual(installed, []);
+    const answer = bring();
+    while (!pageAlerts.current()) await setImmediate();
+    assert.equal(pageAlerts.current()!.quoted, 'SKILL.md\nOrder four films', 'whoever imports it reads it');
+    pageAlerts.current()!.settle(isAgreed);
+    assert.equal((await answer).isDone, isAgreed);
+  }
   assert.equal(installed.length, 1);
 });

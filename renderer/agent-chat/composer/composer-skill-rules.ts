@@ -1,8 +1,10 @@
 // Skills as the composer offers them: what each category holds, and how a file becomes one.
+import type { SkillPackage } from '../../../config/contracts/agents/skill-catalog.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { confirmAction } from '../../ui/notices/alerts.ts';
 
 export interface ComposerSkill {
   readonly name: string;
@@ -66,6 +68,27 @@ export function skillNameOf(content: string, fileName: string): string {
   return (declared || fileName.replace(/\.(?:md|markdown)$/i, '')).slice(0, MAX_NAME);
 }
 
+/** Whoever has written the file would tell the agents of all projects what to do. */
+export const agreesToSkill = ({ files }: Pick<SkillPackage, 'files'>): Promise<boolean> =>
+  confirmAction({
+    title: '导入这个 Skill？',
+    text: '所有项目的智能体都会读到以下内容。',
+    quoted: textsOf(files).join('\n\n'),
+    confirmLabel: '导入',
+  });
+
+/** What is no text tells agents nothing. */
+const textsOf = (files: unknown): string[] =>
+  listOf(files).map((file) => {
+    const { path, dataBase64 } = objectOf(file);
+    try {
+      const bytes = Uint8Array.fromBase64(textOf(dataBase64));
+      return `${textOf(path)}\n${new TextDecoder('utf-8', { fatal: true }).decode(bytes)}`;
+    } catch {
+      return textOf(path);
+    }
+  });
+
 /** Answers what to say about it. A file that can't be read installs nothing. */
 export async function importSkillFile(
   file: Pick<File, 'name' | 'text'>,
@@ -77,7 +100,9 @@ export async function importSkillFile(
   const name = skillNameOf(content, file.name);
   try {
     if (!backend.offers('skillImport')) return failed('当前不可用');
-    await backend.skillImport({ name, files: [{ path: 'SKILL.md', dataBase64: await toBase64(content) }] });
+    const files = [{ path: 'SKILL.md', dataBase64: await toBase64(content) }];
+    if (!(await agreesToSkill({ files }))) return { isDone: false, text: '已取消', values: {} };
+    await backend.skillImport({ name, files });
     return { isDone: true, text: '已导入 {name}', values: { name } };
   } catch (error) {
     return failed((messageOf(error) || failureOf(error).code).slice(0, MAX_REASON));

@@ -9,6 +9,7 @@ import type { SkillMarketListing } from '../../../../../config/contracts/agents/
 import { failureOf } from '../../../../../config/contracts/failure.ts';
 import { presentSkill } from '../../../../agent/skills/skill-presentation.ts';
 import { SKILLS_CHANGED } from '../../../../agent/skills/skills-changed.ts';
+import { agreesToSkill } from '../../../../agent-chat/composer/composer-skill-rules.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
 import { useTranslate } from '../../../../i18n/language.tsx';
@@ -77,6 +78,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
     if (!file) return;
     void run('import', async () => {
       const given = await readSkillUpload(file);
+      if (!(await agreesToSkill(given))) return undefined;
       try {
         await importPackage(given);
       } catch (error) {
