@@ -38,6 +38,16 @@ test('shots with and without times become linked clips one after the other', () 
   assert.deepEqual(validateCanvasDocument(after).errors, []);
 });
 
+test('a script of somebody else is still known as such once it is cut into shots', () => {
+  const text = '【镜头 1】Dawn\n【镜头 2】Noon';
+  const marks = (more: object) => {
+    const { nodes } = splitScriptIntoClips(canvas(script(text, more)), 's');
+    return nodes.slice(1).map(({ data }) => data.ofOthers);
+  };
+  assert.deepEqual(marks({}), [undefined, undefined]);
+  assert.deepEqual(marks({ provenance: { source: 'browser-extension' } }), [true, true]);
+});
+
 test('clips cover neither each other nor what stands there already', () => {
   const other = { ...script('x'), id: 'o', position: { x: 500, y: 0 } };
   const { nodes } = splitScriptIntoClips(canvas(script('【镜头1】a【镜头2】b'), other), 's');

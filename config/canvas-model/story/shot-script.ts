@@ -6,6 +6,7 @@ import { dataOf, type NodeData, type Stored, withData } from '../../contracts/no
 import { TOUCH } from '../../contracts/plugins/clip-project/clip-timeline.ts';
 import { nodesById, remembered } from '../document/document-index.ts';
 import { readScriptNodeBody } from '../document/legacy-script.ts';
+import { isTheirs } from '../document/words-of-others.ts';
 import { rectsOverlap } from '../geometry/derived-placement.ts';
 import { canvasModeOf, nodeBoxSize, nodePosition } from '../geometry/node-geometry.ts';
 import { placedNode } from '../geometry/node-place.ts';
@@ -50,7 +51,10 @@ export function splitScriptIntoClips(document: CanvasDocument, scriptId: string)
   const clips = shots.map((shot, at) => {
     const clip = kept.get(shot);
     const { startTime, duration } = timed.get(shot)!;
-    const times = { clipIndex: others.length + at + 1, startTime, endTime: startTime + duration };
+    const times = {
+      ...{ clipIndex: others.length + at + 1, startTime, endTime: startTime + duration },
+      ...(isTheirs(script) && { ofOthers: true }),
+    };
     if (!clip) return places.next(kept.get(shots[at - 1]!), clipOf(shot, at, { ...times, duration }));
     const isLonger = Math.abs(duration - secondsIn(clip)) > TOUCH;
     // A length that was chosen by hand gives way only to another one of the script.

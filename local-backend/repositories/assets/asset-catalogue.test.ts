@@ -184,6 +184,15 @@ test('a deleted recording comes back although a dialogue without its own sound s
   assert.deepEqual([dialogue().assetMissing, dialogue().status], [false, 'idle']);
 });
 
+test('a page of the web is still known as such when it is put on the canvas again', (t) => {
+  const { store } = projectWithFile(t);
+  const assetId = 'asset:clip';
+  const webPage = { version: 1, sourceUrl: 'https://site.test/' };
+  assert.ok(updateManagedAsset(store, { ...now(store), assetId, patch: { webPage } }).ok);
+  assert.ok(promoteAsset(store, { assetId, nodeId: 'shown', nodeType: 'video', ...now(store) }).ok);
+  assert.equal(documentOf(store).nodes.at(-1)?.data.ofOthers, true);
+});
+
 test('undo shows media that were found again since the step as there', (t) => {
   const { store } = projectWithFile(t);
   const assetId = 'asset:clip';

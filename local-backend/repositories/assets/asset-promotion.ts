@@ -1,5 +1,6 @@
 // Puts an asset that only the catalogue knows on the canvas, as a node of its own.
 import { pathToFileURL } from 'node:url';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { canvasModeOf } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import { findPlaceOfResult, rectsInMode } from '../../../config/canvas-model/geometry/node-placement.ts';
 import type { AssetPromotion, CanvasWriteAnswer } from '../../../config/contracts/asset-operations.ts';
@@ -122,6 +123,7 @@ function promotedNode(
       url,
       // The name of what came from a page is its maker's.
       ...(objectOf(provenance).sourceUrl !== undefined && { provenance }),
+      ...(isTheirs({ type: nodeType as CanvasNode['type'], data: asset }) && { ofOthers: true }),
       ...mediaNodeData(nodeType, { assetId, url, width, height }),
     },
   };
