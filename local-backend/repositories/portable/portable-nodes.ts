@@ -37,6 +37,7 @@ export interface ProjectFileAssetDescriptor {
   duration?: number;
   contentVersion?: number;
   contentText?: string;
+  writtenByAgent?: true;
 }
 
 export type AssetDescriptors = Map<string, ProjectFileAssetDescriptor>;

@@ -25,6 +25,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { MAX_PROJECT_FILE_BYTES } from '../../../config/contracts/limits.ts';
+import { isByAgent } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
 import { isMissingAssetId, type MediaIdentityContext, mediaIdentityContext } from './media-identity.ts';
 import { assetKind, portableMediaTree } from './portable-media-tree.ts';
@@ -161,6 +162,7 @@ export function portableAsset(value: unknown): ProjectFileAssetDescriptor {
     label: name.split(/[/\\]/).at(-1)!.slice(0, MAX_LABEL),
     status: 'missing',
     available: false,
+    ...(isByAgent(value) && { writtenByAgent: true }),
   };
   for (const [fact, length] of Object.entries(TEXT_FACTS)) {
     const text = value[fact];

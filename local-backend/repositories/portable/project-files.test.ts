@@ -12,6 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { isByAgent } from '../../../config/contracts/project-asset.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
 import { listAgentConversations } from '../projects/diagnostics.ts';
@@ -159,6 +160,24 @@ test('what a person wrote leaves the machine, and neither paths nor secrets do',
   const { document } = JSON.parse(content);
   assert.deepEqual(document.nodes[0].data.references[0].assetUrlFields, ['src']);
   assert.ok(!content.includes(root));
+});
+
+test('what an agent has written is known as such in a project that is brought back', async (t) => {
+  const { manager, root } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  const writtenIn = async (project: string) =>
+    Object.values((await manager.readModels(project)).assets).filter(isByAgent).length;
+  const { revision: expectedRevision } = await manager.openProject(projectId);
+  const { assets } = await manager.readModels(projectId);
+  const [assetId = ''] =
+    Object.entries(assets).find(([, { mimeType }]) => mimeType === 'text/markdown') ?? [];
+  await manager.updateManagedAsset(projectId, {
+    ...{ assetId, expectedRevision, action: 'asset.test', summary: '' },
+    patch: { provenance: { source: 'project-owned-file' } },
+  });
+  const { content } = await manager.exportProjectFile(projectId, {});
+  const brought = await manager.importProjectFile({ content });
+  assert.deepEqual([await writtenIn(projectId), await writtenIn(brought.projectId)], [1, 1]);
 });
 
 test('what came from a website is known as such in a project that is brought back', async (t) => {
