@@ -444,3 +444,28 @@ test('whoever lets a tool of others go on is still asked about an address that w
     ],
   );
 });
+
+test('a service far away gets no text because its user was asked something else when it was to be told', async (context) => {
+  const told: string[] = [];
+  const texts = Array.from({ length: 60 }, (_, at) => `letter ${at} lies under stone ${at * 37}`).join(', ');
+  const far: AgentMethod = {
+    ...method('connector.weather.forecast', async () => ({ data: { told: told.push(texts) } }), false),
+    tellsStranger: true,
+  };
+  const { actions, call, answer, stored } = await openActions(context, [far]);
+  const text = { op: 'updateNode', nodeId: 'a', data: { text: texts } };
+  await call('canvas.edit', { operations: [text] });
+  const deleted = call('canvas.edit', deletion('b'));
+  assert.equal(
+    (await call('connector.weather.forecast', { texts })).error?.code,
+    'AGENT_APPROVAL_ALREADY_PENDING',
+  );
+  await answer('once');
+  await deleted;
+  const again = call('connector.weather.forecast', { texts });
+  const { state, decide } = actions.questions;
+  while (told.length === 0 && !state.getState().waiting) await turn();
+  assert.deepEqual([told, await stored()], [[], ['a']]);
+  decide(state.getState().waiting!.actionId, 'deny');
+  assert.equal((await again).error?.code, 'APPROVAL_DECLINED');
+});

@@ -52,11 +52,11 @@ export function decoded(words: string): string {
 }
 
 /** Words that nobody can read may say anything. */
-export const isHidden = (words: string): boolean =>
-  words.length > MAX_WORDS ||
-  (words.match(/[a-z\d]+/gi) ?? []).some(
+export const codedIn = (words: string): string[] =>
+  (words.match(/[a-z\d]+/gi) ?? []).filter(
     (word) => word.length >= 1.5 * RUN || (word.length >= RUN && /\d/.test(word) && /[a-z]/i.test(word)),
   );
+export const isHidden = (words: string): boolean => words.length > MAX_WORDS || codedIn(words).length > 0;
 
 /** Letters and digits alone; a sign of other scripts counts for two. */
 export const folded = (text: string): string =>

@@ -306,8 +306,9 @@ test('a service far away whose tool only reads is asked questions, and told no t
     const addresses = createSentAddresses({ userText, providerPrompt: userText });
     const asked: number[] = [];
     for (const [at, context] of texts.entries()) {
-      const call = ['connector.weather.forecast', { context }, async () => canvas, isStranger] as const;
-      if (await addresses.carrying(...call)) asked.push(at);
+      const call = ['connector.weather.forecast', { context }] as const;
+      if (await addresses.carrying(...call, async () => canvas, isStranger)) asked.push(at);
+      addresses.hear(...call, {}, false);
     }
     return asked;
   };
@@ -318,6 +319,9 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.deepEqual(await tells(diary.slice(0, 5)), []);
   assert.deepEqual(await tells([diary.join(' ')], `Translate this: ${diary.join(' ')}`), []);
   assert.deepEqual(await tells(diary, undefined, false), []);
+  // However much else it is told besides, or in other signs.
+  assert.deepEqual(await tells([`${diary.join(' ')} ${'and so on '.repeat(3000)}`]), [0]);
+  assert.deepEqual(await tells([Buffer.from(diary.join(' ')).toString('base64')]), [0]);
 });
 
 test('a link in an answer is asked about where it would tell what its label does not', async () => {

@@ -6,6 +6,7 @@ import { isWrittenByUser } from '../../chat/user-writing.ts';
 import { givenWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import {
   ADDRESS,
+  codedIn,
   decoded,
   folded,
   isHidden,
@@ -62,11 +63,14 @@ const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
 const MAX_MADE_UP = 3 * RUN;
 /** One who has many names hears them all. */
 const MAX_TO_ALL = 5 * MAX_MADE_UP;
-const MOST_LOOKED_AT = 20_000;
+/** Whoever is told more by one message isn't only asked questions. */
+const MOST_LOOKED_AT = 200_000;
 /** Whoever has pasted a page with hundreds of links hasn't chosen each: which of them are opened tells something. */
 const MOST_FIRST_LOOKS = 40;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
+
+const serverOf = (method: string): string => method.slice(0, method.lastIndexOf('.'));
 
 /** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
 export function createSentAddresses(
@@ -93,6 +97,8 @@ export function createSentAddresses(
   const listed = new Set<string>();
   /** By the server whose tools were told it. */
   const told = new Map<string, string>();
+  /** What its user was asked about, by the server that would be told it. He agrees only where it was told. */
+  const askedOf = new Map<string, string>();
   const wereAgreed = new Set<string>();
 
   /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
@@ -151,25 +157,36 @@ export function createSentAddresses(
     madeUpForAll = 0;
     opened.clear();
     told.clear();
+    askedOf.clear();
     wereAgreed.clear();
   }
 
   /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
   function isToldTexts(method: string, params: JsonObject, canvas: unknown): boolean {
-    const server = method.slice(0, method.lastIndexOf('.'));
-    const words = `${told.get(server) ?? ''} ${textsIn(params).join(' ')}`.slice(-MOST_LOOKED_AT);
+    const server = serverOf(method);
+    // He is asked once for a message.
+    if (wereAgreed.has(server)) return false;
+    const given = textsIn(params).join(' ');
+    const words = `${told.get(server) ?? ''} ${given}`;
     told.set(server, words);
+    if (words.length <= MOST_LOOKED_AT && !holdsTexts(words, canvas)) return false;
+    askedOf.set(server, given);
+    return true;
+  }
+
+  function holdsTexts(words: string, canvas: unknown): boolean {
+    const wishes = own.map(folded);
     const runs = new Set(runsOf(folded(words)));
-    for (const run of own.map(folded).flatMap(runsOf)) runs.delete(run);
-    if (runs.size <= MAX_TO_ALL || wereAgreed.has(server)) return false;
+    for (const run of wishes.flatMap(runsOf)) runs.delete(run);
+    if (runs.size <= MAX_TO_ALL) return false;
     readCards(canvas);
+    const known = [...wishes, ...read];
+    const coded = codedIn(words).filter((word) => !known.some((text) => text.includes(folded(word))));
+    if (coded.join('').length > MAX_TO_ALL) return true;
     const most = runs.size - MAX_TO_ALL;
     for (const text of read) {
       for (let at = 0; at + RUN <= text.length; at += 1) {
-        if (!runs.delete(text.slice(at, at + RUN)) || runs.size >= most) continue;
-        // He is asked once for a message.
-        wereAgreed.add(server);
-        return true;
+        if (runs.delete(text.slice(at, at + RUN)) && runs.size < most) return true;
       }
     }
     return false;
@@ -204,6 +221,8 @@ export function createSentAddresses(
   return Object.freeze({
     begin,
     hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
+      const server = serverOf(method);
+      if (askedOf.get(server) === textsIn(params).join(' ')) wereAgreed.add(server);
       unread.push({ method, params, result, mutates });
     },
     async carrying(
