@@ -128,7 +128,9 @@ async function visit(timeoutMs: number, pollMs: number): Promise<RendererSurface
     }
     throw new Error('packaged surface probe timed out');
   }
-  const press = async (id: string) => (await until(() => action(id))).click();
+  /** Nobody can press what isn't offered yet. */
+  const press = async (id: string) =>
+    (await until(() => allVisible(`[data-action-ui-id="${id}"]:enabled`)[0])).click();
 
   function capture(id: string): void {
     const { clientWidth, scrollWidth } = document.documentElement;
@@ -231,6 +233,8 @@ async function visit(timeoutMs: number, pollMs: number): Promise<RendererSurface
     await press(`settings-general-theme.${theme}`);
     await pause(80);
     await press('settings.save');
+    // It closes when all is stored. What is opened before then closes with it.
+    await until(() => !dialog());
     await until(holds);
     return background();
   }
