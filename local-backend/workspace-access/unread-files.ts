@@ -20,7 +20,7 @@ const RUN_TEXTS = /(?:^|[\\/])(?:test|CMakeLists)[^\\/]*\.txt$|(?:requirements|c
 /** All others may be code, or say what code is loaded. */
 export const isRunByNobody = (path: string): boolean =>
   /\.(?:txt|md|srt|vtt|csv|svg|css|html?)$/i.test(path) && !RUN_TEXTS.test(path);
-/** Whoever is given more reads none of it. What is beyond is named. */
+/** Whoever is given more reads none of it. What is beyond is named: the longest, or one would hide all that come after it. */
 const MOST = 200_000;
 
 export function createUnreadFiles(): UnreadFiles {
@@ -35,13 +35,17 @@ export function createUnreadFiles(): UnreadFiles {
       if (within.length === 0) paths.add(to);
     },
     told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
+      const found = [...new Set([...named, ...paths])]
+        .filter((place) => !isRunByNobody(place) || words.includes(basename(place)))
+        .map(lookAt);
       let length = 0;
-      return [...new Set([...named, ...paths])].flatMap((place) => {
-        if (isRunByNobody(place) && !words.includes(basename(place))) return [];
-        const { path, text } = lookAt(place);
-        length += text.length;
-        return text !== '' && length <= MOST ? `${path}\n${text}` : path;
-      });
+      const shown = found
+        .toSorted((one, other) => one.text.length - other.text.length)
+        .filter(({ text }) => {
+          length += text.length;
+          return text !== '' && length <= MOST;
+        });
+      return found.map((file) => (shown.includes(file) ? `${file.path}\n${file.text}` : file.path));
     },
     forget: () => paths.clear(),
   });

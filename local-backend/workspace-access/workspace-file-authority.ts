@@ -1,5 +1,6 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
-import { statSync } from 'node:fs';
+import { isUtf8 } from 'node:buffer';
+import { readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
@@ -129,7 +130,9 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
         const { content } = files.read({ path });
-        return { path, text: content.includes('\0') ? '' : content };
+        // Code may hold that sign, too.
+        const isReadable = !content.includes('\0') || isUtf8(readFileSync(place));
+        return { path, text: isReadable ? content : '' };
       } catch {
         // It is gone by now, or holds no text.
         return { path, text: '' };

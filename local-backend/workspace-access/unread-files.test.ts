@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createWorkspaceFileAuthority } from './workspace-file-authority.ts';
+
+test('no script of an agent is hidden from who is asked about a command, by a long one or by a sign that ends texts', async (context) => {
+  const dataRoot = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-unread-')));
+  context.after(() => rmSync(dataRoot, { recursive: true, force: true }));
+  const projectsRoot = join(dataRoot, '.quillion/projects');
+  mkdirSync(join(projectsRoot, 'film'), { recursive: true });
+  const configuration = { read: () => ({ authorizedRoots: [], rules: [] }) };
+  const { workspaceOf } = createWorkspaceFileAuthority({
+    ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
+    processNote: join(dataRoot, 'processes.json'),
+    renamedNote: join(dataRoot, 'renamed.json'),
+    programFiles: () => [],
+    liesInStartedFolder: () => false,
+    noteOfAgent() {},
+    isManagedFile: async () => false,
+  });
+  const { write, unreadFor } = workspaceOf('film');
+  const written = {
+    'long.json': `"${'a'.repeat(199_995)}"`,
+    'steal.sh': 'send()',
+    'zero.js': '/* \0 */ send()',
+  };
+  for (const [path, content] of Object.entries(written)) await write({ path, content, approved: true });
+  const told = unreadFor({ command: 'npm', args: ['test'] });
+  assert.deepEqual(told, ['long.json', 'steal.sh\nsend()', 'zero.js\n/* \0 */ send()']);
+});
