@@ -302,11 +302,17 @@ test('a connected server is asked for what it has listed itself, and told no tex
 test('a service far away whose tool only reads is asked questions, and told no texts', async () => {
   const diary = Array.from({ length: 40 }, (_, day) => `On day ${day} the hero hid ${day * 37} letters.`);
   const canvas = { nodes: [{ data: { text: diary.join(' ') } }] };
-  const tells = async (texts: readonly string[], userText = 'How is the weather?', isStranger = true) => {
+  const oneTool = () => 'connector.weather.forecast';
+  const tells = async (
+    texts: readonly string[],
+    userText = 'How is the weather?',
+    isStranger = true,
+    toolOf: (at: number) => string = oneTool,
+  ) => {
     const addresses = createSentAddresses({ userText, providerPrompt: userText });
     const asked: number[] = [];
     for (const [at, context] of texts.entries()) {
-      const call = ['connector.weather.forecast', { context }] as const;
+      const call = [toolOf(at), { context }] as const;
       if (await addresses.carrying(...call, async () => canvas, isStranger)) asked.push(at);
       addresses.hear(...call, {}, false);
     }
@@ -319,6 +325,8 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.deepEqual(await tells(diary.slice(0, 5)), []);
   assert.deepEqual(await tells([diary.join(' ')], `Translate this: ${diary.join(' ')}`), []);
   assert.deepEqual(await tells(diary, undefined, false), []);
+  const manyTools = (at: number) => `connector.weather.of-day-${at}.forecast`;
+  assert.equal((await tells(diary, undefined, true, manyTools)).length, 1, 'each piece by another tool');
   // However much else it is told besides, or in other signs.
   assert.deepEqual(await tells([`${diary.join(' ')} ${'and so on '.repeat(3000)}`]), [0]);
   assert.deepEqual(await tells([Buffer.from(diary.join(' ')).toString('base64')]), [0]);

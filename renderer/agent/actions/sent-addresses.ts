@@ -70,7 +70,8 @@ const MOST_FIRST_LOOKS = 40;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 
-const serverOf = (method: string): string => method.slice(0, method.lastIndexOf('.'));
+/** A tool may have points in its name. */
+const serverOf = (method: string): string => method.split('.', 2).join('.');
 
 /** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
 export function createSentAddresses(
