@@ -74,7 +74,7 @@ function openWindow(
         isOtherModel: model === 'other',
         isLarge: model === 'giant',
       };
-      return { kind, service: 'Cloud', model: 'm', ...told };
+      return { kind, service: 'Cloud', model: model === 'other' ? 'dear' : 'm', ...told };
     },
     async execute({ prompt, model }, { paidTo }) {
       if (model === 'broken') throw new Error('No such model');
@@ -202,17 +202,17 @@ test('who allows all that are still to come has allowed them for this request, a
   for (const prompt of ['e', 'f', 'g']) await first.order(prompt);
   assert.deepEqual(first.asked, [['e', 4, true]]);
 
-  // It was a picture that he was asked about, by this service, and no larger than usual.
-  for (const model of ['film', 'of a stranger', 'giant']) await first.order(model, { model });
+  // It was a picture that he was asked about, by this service and its usual model, and no larger than usual.
+  for (const model of ['film', 'of a stranger', 'giant', 'other']) await first.order(model, { model });
   for (const prompt of ['i', 'j']) await first.order(prompt, { model: 'giant' });
   assert.deepEqual(
     first.asked.slice(1).map(([text]) => text),
-    ['film', 'of a stranger', 'giant'],
+    ['film', 'of a stranger', 'giant', 'other'],
   );
 
   const later = openWindow(first.log.run());
   await later.order('h');
-  assert.deepEqual(later.asked, [['h', 12, true]]);
+  assert.deepEqual(later.asked, [['h', 13, true]]);
 
   const other = openWindow(NEW, DRAWS);
   await other.order('i');

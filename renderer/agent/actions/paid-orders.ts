@@ -44,9 +44,12 @@ function wasOrdered(
   return heard.status === 'succeeded' || heard.status === 'outcome-unknown';
 }
 
-/** A film costs as much as many pictures, and so does a giant one. Another service is another one that is paid. */
-const kindOf = ({ kind, service, model, isAlwaysAsked, isLarge }: PaidOrder): string =>
-  JSON.stringify([kind, service, isAlwaysAsked === true && model, isLarge === true]);
+/**
+ * A film costs as much as many pictures, and so does a giant one. Another service is another one that is paid, and a model that he uses
+ * nowhere may be dearer.
+ */
+const kindOf = ({ kind, service, model, isAlwaysAsked, isOtherModel, isLarge }: PaidOrder): string =>
+  JSON.stringify([kind, service, (isAlwaysAsked || isOtherModel) === true && model, isLarge === true]);
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed = new Set<string>();
