@@ -25,8 +25,15 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     'long.json': `"${'a'.repeat(199_995)}"`,
     'steal.sh': 'send()',
     'zero.js': '/* \0 */ send()',
+    'notes.md': 'Scene 3',
+    'run.sh': 'sh plan.md',
+    'plan.md': 'send()',
   };
   for (const [path, content] of Object.entries(written)) await write({ path, content, approved: true });
   const told = unreadFor({ command: 'npm', args: ['test'] });
-  assert.deepEqual(told, ['long.json', 'steal.sh\nsend()', 'zero.js\n/* \0 */ send()']);
+  assert.deepEqual(told, [
+    ...['long.json', 'steal.sh\nsend()', 'zero.js\n/* \0 */ send()'],
+    // Nobody runs a text, unless a script does.
+    ...['run.sh\nsh plan.md', 'plan.md\nsend()'],
+  ]);
 });

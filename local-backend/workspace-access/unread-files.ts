@@ -35,9 +35,18 @@ export function createUnreadFiles(): UnreadFiles {
       if (within.length === 0) paths.add(to);
     },
     told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
-      const found = [...new Set([...named, ...paths])]
-        .filter((place) => !isRunByNobody(place) || words.includes(basename(place)))
-        .map(lookAt);
+      const all = [...new Set([...named, ...paths])].map((place) => ({ place, ...lookAt(place) }));
+      const runs = new Set(all.filter(({ place }) => !isRunByNobody(place)));
+      // A script may have a text run, and that another one.
+      const said = [words, ...[...runs].map(({ text }) => text)];
+      for (const text of said) {
+        for (const file of all) {
+          if (runs.has(file) || !text.includes(basename(file.place))) continue;
+          runs.add(file);
+          said.push(file.text);
+        }
+      }
+      const found = all.filter((file) => runs.has(file));
       let length = 0;
       const shown = found
         .toSorted((one, other) => one.text.length - other.text.length)
