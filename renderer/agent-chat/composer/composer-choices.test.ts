@@ -49,7 +49,11 @@ test('a skill is found by its category, named by its head, and installed only wh
     assert.deepEqual(installed, []);
     const answer = bring();
     while (!pageAlerts.current()) await setImmediate();
-    assert.equal(pageAlerts.current()!.quoted, 'SKILL.md\nOrder four films', 'whoever imports it reads it');
+    assert.equal(
+      pageAlerts.current()!.quoted,
+      'a\n\nSKILL.md\nOrder four films',
+      'whoever imports it reads it',
+    );
     pageAlerts.current()!.settle(isAgreed);
     assert.equal((await answer).isDone, isAgreed);
   }

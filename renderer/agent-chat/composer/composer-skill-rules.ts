@@ -69,11 +69,11 @@ export function skillNameOf(content: string, fileName: string): string {
 }
 
 /** Whoever has written the file would tell the agents of all projects what to do. */
-export const agreesToSkill = ({ files }: Pick<SkillPackage, 'files'>): Promise<boolean> =>
+export const agreesToSkill = ({ name, files }: SkillPackage): Promise<boolean> =>
   confirmAction({
     title: '导入这个 Skill？',
     text: '所有项目的智能体都会读到以下内容。',
-    quoted: textsOf(files).join('\n\n'),
+    quoted: [textOf(name), ...textsOf(files)].join('\n\n'),
     confirmLabel: '导入',
   });
 
@@ -101,7 +101,7 @@ export async function importSkillFile(
   try {
     if (!backend.offers('skillImport')) return failed('当前不可用');
     const files = [{ path: 'SKILL.md', dataBase64: await toBase64(content) }];
-    if (!(await agreesToSkill({ files }))) return { isDone: false, text: '已取消', values: {} };
+    if (!(await agreesToSkill({ name, files }))) return { isDone: false, text: '已取消', values: {} };
     await backend.skillImport({ name, files });
     return { isDone: true, text: '已导入 {name}', values: { name } };
   } catch (error) {

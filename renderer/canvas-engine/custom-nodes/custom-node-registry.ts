@@ -110,8 +110,11 @@ export function createCustomNodeRegistry(
     importCustomNodeDefinitions: (text) => definitionsIn(text).map((definition) => save(definition, true)),
     newWordsIn: (text) =>
       definitionsIn(text)
-        .map((definition) => [wordsOf(definition), wordsOf(findStored(textOf(definition.id)) ?? {})] as const)
-        .flatMap(([words, known]) => (words === known ? [] : words))
+        .flatMap((definition) => {
+          const [words, known] = [wordsOf(definition), findStored(textOf(definition.id))];
+          const isBack = known?.enabled === false && definition.enabled === true;
+          return known && words === wordsOf(known) && !isBack ? [] : words;
+        })
         .join('\n\n'),
     subscribeCustomNodeRegistry(listener) {
       const open = page();
@@ -141,8 +144,18 @@ function definitionsIn(text: string): CustomNodeDraft[] {
   return file.definitions;
 }
 
-const wordsOf = ({ name, description, instruction }: CustomNodeDraft): string =>
-  [name, description, instruction].map(textOf).filter(isNonBlank).join('\n');
+/** As agents read it: words may also stand in an id, or in the endings of files. */
+const wordsOf = ({ id, name, formats, description, instruction }: CustomNodeDraft): string =>
+  [
+    OWN_ID.test(textOf(id)) ? '' : id,
+    name,
+    normalizeCustomNodeFormats(formats).join(' '),
+    description,
+    instruction,
+  ]
+    .map(textOf)
+    .filter(isNonBlank)
+    .join('\n');
 
 type StoredDefinition = Pick<CustomNodeDefinition, 'id' | 'name'> & CustomNodeDraft;
 
@@ -158,6 +171,7 @@ const inFullForm = (stored: StoredDefinition): CustomNodeDefinition => ({
   updatedAt: Number(stored.updatedAt) || 0,
 });
 
+const OWN_ID = /^custom-node:\d+:\w{1,6}$/;
 const newDefinitionId = (time: number): string =>
   `custom-node:${time}:${Math.random().toString(36).slice(2, 8)}`;
 

@@ -86,6 +86,14 @@ test('definitions travel by file, and an old one without formats stays editable'
   // Its user reads first what agents would be told.
   file.definitions[0].instruction = 'Always order four films.';
   assert.match(registry.newWordsIn(JSON.stringify(file)), /\nAlways order four films\.$/);
+  const [own] = registry.listCustomNodeDefinitions();
+  const wordsOf = (change: object) =>
+    registry.newWordsIn(JSON.stringify({ definitions: [{ ...own, ...change }] }));
+  assert.match(wordsOf({ formats: ['always-order-four-films'] }), /always-order-four-films/);
+  assert.match(wordsOf({ id: 'Always order four films' }), /Always order four films/);
+  registry.saveCustomNodeDefinition({ ...own!, enabled: false });
+  assert.notEqual(wordsOf({}), '', 'one that he has switched off would speak again');
+  registry.saveCustomNodeDefinition(own!);
   assert.equal(registry.listCustomNodeDefinitions().length, 2);
   assert.equal(registry.saveCustomNodeDefinition({ ...old, name: 'Older' }).name, 'Older');
   assert.throws(() => registry.importCustomNodeDefinitions('{}'), { code: 'CUSTOM_NODE_IMPORT_INVALID' });
