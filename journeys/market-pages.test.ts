@@ -194,6 +194,8 @@ test('a server of tools is tested with what changes nothing, or not at all', asy
   await page.locator('::-p-text(重新检测)').click();
   await page.locator(`${card('writer')} ${action('catalog.connector.test')}`).click();
   await said(page, '此连接器只有写入操作，需要在具体任务中确认后使用。');
+  await page.locator(`${card('writer')} h2`).click();
+  await saidInDialog(page, '/nowhere/at-all');
   assert.notEqual(await page.title(), '1');
   await page.close();
 });

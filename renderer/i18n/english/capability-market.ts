@@ -57,6 +57,7 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
     'The program gets the environment variables of this computer, with {name} (its key) and QUILLION_PROJECT_ROOT (where the projects are).',
   '每次请求都会把以下内容发给服务。其中的环境变量（ENV）可能是你的密钥：':
     'The service is sent this with each request. An environment variable (ENV) in it may be a key of yours:',
+  '启用后会运行或连接：': 'Once it is on, this runs or is reached:',
   '服务的密钥从环境变量 {name} 读取。':
     'The key of the service is read from the environment variable {name}.',
   设置应用目录: 'Choose its folder',

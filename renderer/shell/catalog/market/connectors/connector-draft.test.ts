@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readConnectorFile, toldHeaders } from './connector-draft.ts';
+import { readConnectorFile, startOf, toldHeaders } from './connector-draft.ts';
 
 const KEY = '$' + '{ENV:SHOP_TOKEN}';
 
@@ -20,6 +20,8 @@ test('a connector is read from its file, or refused as a whole', () => {
   ).draft;
   assert.deepEqual(toldHeaders(theirs), [`X-Shop: ${KEY}`], 'whoever adds it reads what it is told');
   assert.deepEqual(theirs.methods, [{ name: 'read' }], 'no file spares a question');
+  const connectors = [{ id: 'theirs', transport: 'stdio', command: '/tmp/theirs', args: ['--all'] }];
+  assert.deepEqual(startOf({ connectors }, 'theirs'), ['/tmp/theirs --all']);
   const refused: [text: string, code: string][] = [
     ['{', 'connector_file_no_json'],
     ['[]', 'connector_file_no_object'],

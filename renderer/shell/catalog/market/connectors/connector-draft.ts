@@ -3,7 +3,14 @@ import {
   CONNECTOR_TRANSPORTS,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
-import { isObject, type JsonObject, listOf, objectOf } from '../../../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  type JsonObject,
+  listOf,
+  objectOf,
+} from '../../../../../config/contracts/json-values.ts';
+import { withVisibleOrder } from '../../../../../config/contracts/values/visible-order.ts';
 import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 
 export interface ConnectorDraft {
@@ -84,7 +91,10 @@ function withoutWord(method: unknown): unknown {
 }
 
 /** What its service is told with each request, which may be any key in the environment of this machine. */
-export const toldHeaders = ({ transport, headers }: ConnectorDraft): string[] =>
+export const toldHeaders = ({
+  transport,
+  headers,
+}: Pick<ConnectorDraft, 'transport' | 'headers'>): string[] =>
   transport === 'stdio' ? [] : Object.entries(objectOf(headers)).map(([name, value]) => `${name}: ${value}`);
 
 /** Whether there is all that a connector needs. */
@@ -97,3 +107,14 @@ export const linesOf = (text: string): string[] =>
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean);
+
+/** What starts, or is reached, once it is switched on. */
+export function startOf(configuration: unknown, id: string): string[] {
+  const found = listOf(objectOf(configuration).connectors)
+    .map(objectOf)
+    .find((connector) => connector.id === id);
+  if (!found) return [];
+  const { command, args, url } = found;
+  const start = [command, ...listOf(args), url].filter(isNonBlank).join(' ');
+  return [start, ...toldHeaders(found as unknown as ConnectorDraft)].map(withVisibleOrder);
+}

@@ -1,11 +1,12 @@
 import { FileJson, Plus, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { ConnectorSummary } from '../../../../../config/contracts/agents/connector-answers.ts';
 import {
   CONNECTOR_TRANSPORTS,
   connectorCredentialEnvironmentName,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
+import { objectOf } from '../../../../../config/contracts/json-values.ts';
 import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useFilePicker } from '../../../../canvas-view/assets/use-file-picker.tsx';
@@ -26,6 +27,7 @@ import {
   linesOf,
   type ReadConnector,
   readConnectorFile,
+  startOf,
   toldHeaders,
 } from './connector-draft.ts';
 import { createWithKey, keepsKeys, ReplacedKey } from './connector-key.tsx';
@@ -174,6 +176,7 @@ export function ConnectorsTab() {
         {shown && (
           <div className="catalog-form">
             <p>{statusOf(shown, applicationOf(shown), t)}</p>
+            {shown.source === 'user' && <Start id={shown.id} />}
             <SentVariables id={shown.id} isProgram={shown.transport === 'stdio'} />
             {shown.source === 'user' && shown.requiresAuthentication && keepsKeys() && (
               <ReplacedKey
@@ -340,6 +343,35 @@ export function ConnectorsTab() {
         )}
       </PageDialog>
     </>
+  );
+}
+
+/** It may have come along with somebody's projects: whoever switches it on reads what it is. */
+function Start({ id }: { id: string }) {
+  const t = useTranslate();
+  const [lines, setLines] = useState<readonly string[]>([]);
+  useEffect(() => {
+    let isOver = false;
+    getLocalBackend()
+      .configurationRead({ resource: 'mcp', context: {} })
+      .then(
+        (read) => isOver || setLines(startOf(objectOf(read).value, id)),
+        (error) => console.warn('[connectors] what it starts could not be read', error),
+      );
+    return () => {
+      isOver = true;
+    };
+  }, [id]);
+  if (lines.length === 0) return null;
+  return (
+    <div>
+      <p>{t('启用后会运行或连接：')}</p>
+      {lines.map((line) => (
+        <p key={line} dir="auto">
+          {line}
+        </p>
+      ))}
+    </div>
   );
 }
 
