@@ -327,6 +327,11 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.deepEqual(await tells(diary, undefined, false), []);
   const manyTools = (at: number) => `connector.weather.of-day-${at}.forecast`;
   assert.equal((await tells(diary, undefined, true, manyTools)).length, 1, 'each piece by another tool');
+  // What it wasn't told after all counts for nothing.
+  const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
+  const isAsked = async (context: string) =>
+    (await refused.carrying(oneTool(), { context }, async () => canvas, true)) !== undefined;
+  assert.deepEqual([await isAsked(diary.join(' ')), await isAsked('Will it rain?')], [true, false]);
   // However much else it is told besides, or in other signs.
   assert.deepEqual(await tells([`${diary.join(' ')} ${'and so on '.repeat(3000)}`]), [0]);
   assert.deepEqual(await tells([Buffer.from(diary.join(' ')).toString('base64')]), [0]);

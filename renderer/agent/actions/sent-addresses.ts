@@ -169,10 +169,10 @@ export function createSentAddresses(
     if (wereAgreed.has(server)) return false;
     const given = textsIn(params).join(' ');
     const words = `${told.get(server) ?? ''} ${given}`;
-    told.set(server, words);
-    if (words.length <= MOST_LOOKED_AT && !holdsTexts(words, canvas)) return false;
-    askedOf.set(server, given);
-    return true;
+    const isAsked = words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
+    if (isAsked) askedOf.set(server, given);
+    else told.set(server, words);
+    return isAsked;
   }
 
   function holdsTexts(words: string, canvas: unknown): boolean {
