@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { openTestHome } from '../../files/test-home.ts';
-import { createApplicationMemoryService } from './application-memory.ts';
+import { createApplicationMemoryService, normalizeEntries } from './application-memory.ts';
 
 test('what a damaged file holds is still there after the next entry', () => {
   const userDataPath = mkdtempSync(join(tmpdir(), 'fabrio-memory-'));
@@ -70,4 +70,15 @@ test('memories that can’t be read for a while are neither lost nor forgotten',
   rmSync(file, { recursive: true });
   renameSync(whole, file);
   assert.deepEqual(memory.read(), { revision: 4, entries: [entry] });
+});
+
+test('however much an agent learns, it pushes out nothing that its user has written', () => {
+  const entry = { scope: 'user', description: '', body: 'Blue', updatedAt: 1 };
+  const own = { ...entry, id: 'own', name: 'Brand', source: 'manual' };
+  const learned = Array.from({ length: 600 }, (_, at) => ({
+    ...entry,
+    ...{ id: `learned-${at}`, name: `${at}`, source: 'agent' },
+  }));
+  const kept = normalizeEntries([own, ...learned]);
+  assert.deepEqual([kept.length, kept[0]!.id, kept.at(-1)!.id], [500, 'own', 'learned-599']);
 });

@@ -43,11 +43,14 @@ function isEntry(value: unknown): value is ApplicationMemoryEntry {
   );
 }
 
-/** The sound ones, the newest of too many. */
+/** The sound ones. Of too many the oldest go, and those first that an agent has learned. */
 export function normalizeEntries(list: unknown): ApplicationMemoryEntry[] {
   if (!Array.isArray(list)) return [];
-  return list
-    .filter(isEntry)
+  const entries = list.filter(isEntry);
+  const learned = entries.filter(({ source }) => source === 'agent');
+  const forgotten = new Set(learned.slice(0, Math.max(0, entries.length - MOST_ENTRIES)));
+  return entries
+    .filter((entry) => !forgotten.has(entry))
     .slice(-MOST_ENTRIES)
     .map((entry) => ({ ...entry, scope: 'user' }));
 }
