@@ -332,6 +332,16 @@ test('a service far away whose tool only reads is asked questions, and told no t
   const isAsked = async (context: string) =>
     (await refused.carrying(oneTool(), { context }, async () => canvas, true)) !== undefined;
   assert.deepEqual([await isAsked(diary.join(' ')), await isAsked('Will it rain?')], [true, false]);
+  // Names of pages that were found say nothing of what is here.
+  const pages = Array.from(
+    { length: 12 },
+    (_, at) => `https://pages.test/${`${at}f9c2b7a61d04e5f8a3b`.repeat(2)}`,
+  );
+  const searched = createSentAddresses({ userText: 'Compare these pages', providerPrompt: '' });
+  searched.hear('web.search', {}, { results: pages }, false);
+  await searched.carrying('web.fetch', { url: pages[0] }, async () => canvas);
+  const compared = { context: pages.map((page) => page.slice(19)).join(' ') };
+  assert.equal(await searched.carrying(oneTool(), compared, async () => canvas, true), undefined);
   // However much else it is told besides, or in other signs.
   assert.deepEqual(await tells([`${diary.join(' ')} ${'and so on '.repeat(3000)}`]), [0]);
   assert.deepEqual(await tells([Buffer.from(diary.join(' ')).toString('base64')]), [0]);

@@ -182,8 +182,10 @@ export function createSentAddresses(
     if (runs.size <= MAX_TO_ALL) return false;
     readCards(canvas);
     const known = [...wishes, ...read];
-    const coded = codedIn(words).filter((word) => !known.some((text) => text.includes(folded(word))));
-    if (coded.join('').length > MAX_TO_ALL) return true;
+    const isFound = (word: string) =>
+      found.some(({ text }) => text.includes(word)) || known.some((text) => text.includes(folded(word)));
+    const madeUpCodes = codedIn(words).filter((word) => !isFound(word));
+    if (madeUpCodes.join('').length > MAX_TO_ALL) return true;
     const most = runs.size - MAX_TO_ALL;
     for (const text of read) {
       for (let at = 0; at + RUN <= text.length; at += 1) {
