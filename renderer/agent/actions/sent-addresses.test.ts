@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createSentAddresses } from './sent-addresses.ts';
 
@@ -333,10 +334,7 @@ test('a service far away whose tool only reads is asked questions, and told no t
     (await refused.carrying(oneTool(), { context }, async () => canvas, true)) !== undefined;
   assert.deepEqual([await isAsked(diary.join(' ')), await isAsked('Will it rain?')], [true, false]);
   // Names of pages that were found say nothing of what is here.
-  const pages = Array.from(
-    { length: 12 },
-    (_, at) => `https://pages.test/${`${at}f9c2b7a61d04e5f8a3b`.repeat(2)}`,
-  );
+  const pages = Array.from({ length: 12 }, (_, at) => `https://pages.test/${sha256Hex(String(at))}`);
   const searched = createSentAddresses({ userText: 'Compare these pages', providerPrompt: '' });
   searched.hear('web.search', {}, { results: pages }, false);
   await searched.carrying('web.fetch', { url: pages[0] }, async () => canvas);
