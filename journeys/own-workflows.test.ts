@@ -168,7 +168,9 @@ test('at the cards a workflow has its new name at once, and a deleted one is gon
       .locator(`[data-workflow-id="user:${name}.json"] [data-action-ui-id="catalog.workflow.open"]`)
       .click();
   await open('my enlarger');
-  await page.locator('[data-action-ui-id="catalog.workflow.title"]').fill('my magnifier');
+  // As a person does it: a field that is emptied by a program has its old name again when the page is drawn anew.
+  await page.locator('[data-action-ui-id="catalog.workflow.title"]').click({ count: 3 });
+  await page.keyboard.type('my magnifier');
   await page.locator('.ui-dialog button ::-p-text(保存信息)').click();
   await page.waitForSelector('.ui-dialog ::-p-text(工作流信息已保存。)');
   await page.keyboard.press('Escape');

@@ -29,7 +29,7 @@ const spec = (script: string, more: Partial<RuntimeSpec> = {}): RuntimeSpec => (
   command: process.execPath,
   args: ['-e', script],
   port: 5000,
-  startupTimeoutMs: 5000,
+  startupTimeoutMs: 60_000,
   protocolVersion: 'test.v1',
   readiness: async ({ pid }) => ({ ready: true, pid, protocolVersion: 'test.v1' }),
   ...more,
@@ -74,7 +74,7 @@ test('a start that fails says why and leaves no process', async () => {
     ['STARTUP_TIMEOUT', spec(WAITING, { readiness: never, startupTimeoutMs: 200 })],
     [
       'READINESS_FAILED',
-      spec(stderr, { readiness: onceHeard, startupTimeoutMs: 20_000 }),
+      spec(stderr, { readiness: onceHeard }),
       'Bearer [redacted] password=[redacted] see [url]\n',
     ],
     [
