@@ -133,6 +133,16 @@ test('tools that were only named are read anew, and the user lets one be called 
   }
 });
 
+test('a trial calls nothing that only a file calls harmless', async () => {
+  const methods = ['echo', 'write_note', 'gone'].map((name) => ({ name, mutates: false }));
+  await create({ id: 'told', command: NODE, args: [TOOLS, 'stdio'], methods });
+  const attempt = (method: string) =>
+    server.ask('/api/connectors/invoke', { connectorId: 'told', method, arguments: {}, isTrial: true });
+  for (const method of ['write_note', 'gone'])
+    assert.equal((await attempt(method)).error, 'connector_approval_required');
+  assert.equal((await attempt('echo')).ok, true);
+});
+
 test('a program that talks without end, or never ends, is gone after its call', async () => {
   const pidFile = join(folder, 'pid');
   const noisy = script(

@@ -74,6 +74,8 @@ export const CONNECTOR_INVOCATION = record({
   approved: optional(loose<boolean>()),
   timeoutMs: optional(loose<number>()),
   projectId: optional(loose<string>()),
+  /** The call is refused unless its server says that the tool changes nothing. */
+  isTrial: optional(loose<boolean>()),
 });
 export type ConnectorInvocation = Of<typeof CONNECTOR_INVOCATION>;
 

@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path';
 import type {
   ConnectorInvocation,
   ConnectorInvocationResult,
+  ConnectorMethodDeclaration,
   ConnectorRecord,
   ConnectorSummary,
   ConnectorSwitch,
@@ -156,35 +157,44 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     return { ok: true as const, connector: summaryOf(id) };
   }
 
+  const isUnheard = ({ isReadOnly, asksOthers }: ConnectorMethodDeclaration) =>
+    isReadOnly === undefined || asksOthers === undefined;
   const askedAnew = new Set<string>();
   /** Of tools that were written down by name, or by an earlier version, not all is known. Their servers are asked once. */
   async function askOfUnknownTools(): Promise<void> {
     const unknown = files
       .load()
       .filter(({ id, source, enabled: isEnabled }) => source === 'user' && isEnabled && !askedAnew.has(id))
-      .filter(({ methods }) =>
-        methods.some(({ isReadOnly, asksOthers }) => isReadOnly === undefined || asksOthers === undefined),
-      );
+      .filter(({ methods }) => methods.some(isUnheard));
     for (const { id } of unknown) askedAnew.add(id);
-    for (const connector of unknown) {
-      const found = await discoverMethods(host, connector).catch(() => []);
-      const said = new Map(
-        found.map((tool) => [tool.name, pick(tool, ['mutates', 'isReadOnly', 'asksOthers'])]),
-      );
-      if (said.size > 0) changeTools(connector.id, (tool) => ({ ...tool, ...said.get(textOf(tool.name)) }));
-    }
+    for (const connector of unknown) await askOfTools(connector).catch(() => {});
+  }
+
+  /** What its server doesn't name any more counts as changing something. */
+  async function askOfTools(connector: LoadedConnector): Promise<void> {
+    const found = await discoverMethods(host, connector);
+    const said = new Map(
+      found.map((tool) => [tool.name, pick(tool, ['mutates', 'isReadOnly', 'asksOthers'])]),
+    );
+    const gone = { mutates: true, isReadOnly: false, asksOthers: true };
+    changeTools(connector.id, (tool) => ({ ...tool, ...(said.get(textOf(tool.name)) ?? gone) }));
   }
 
   async function invoke(request: ConnectorInvocation): Promise<ConnectorInvocationResult> {
-    const { connectorId, method, approved, projectId } = request;
-    const connector = enabled(connectorId);
+    const { connectorId, method, approved, projectId, isTrial } = request;
+    let connector = enabled(connectorId);
     if (connector.transport === 'stdio' && !connector.executable) {
       throw new Error('connector_executable_unavailable');
+    }
+    if (isTrial && connector.source === 'user' && connector.methods.some(isUnheard)) {
+      await askOfTools(connector);
+      connector = enabled(connectorId);
     }
     const declared = connector.methods.find(({ name }) => name === method);
     if (!declared) throw new Error('connector_method_not_declared');
     const given = objectOf(request.arguments);
-    if (productApprovalRequired(method, given) && approved !== true) {
+    const isHarmless = connector.source === 'bundled' ? !declared.mutates : declared.isReadOnly === true;
+    if ((productApprovalRequired(method, given) && approved !== true) || (isTrial && !isHarmless)) {
       throw new Error('connector_approval_required');
     }
     const values =

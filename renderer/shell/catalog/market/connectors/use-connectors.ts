@@ -89,6 +89,7 @@ export function useConnectors() {
         method: method.name,
         arguments: {},
         timeoutMs: TEST_MS,
+        isTrial: true,
       });
       if ((answer as { ok?: boolean } | undefined)?.ok !== true)
         throw new Error('connector_probe_unconfirmed');
