@@ -37,6 +37,8 @@ export interface ProjectAsset {
   updatedAt?: number;
   /** An agent has changed its text. */
   writtenByAgent?: boolean;
+  /** Others may have told an agent what to call it. */
+  ofOthers?: boolean;
   referenceCount?: number;
   [member: string]: unknown;
 }

@@ -77,7 +77,7 @@ export async function copyProjectAssetToProject(
   const before = objectOf(source.provenance);
   const { originalSource = before.source } = before;
   const origin = {
-    ...pick(source, ['webPage']),
+    ...pick(source, ['webPage', 'ofOthers']),
     provenance: {
       ...before,
       ...(originalSource !== undefined && { originalSource }),

@@ -9,6 +9,7 @@ import { cloneCanvasNode, cloneCanvasNodes } from '../canvases/node-clones.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
 import { importAssets } from '../imports/asset-import.ts';
+import { portableAsset } from '../portable/project-file-codec.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { planAssetBlobGc, purgeAssetBlobs } from '../removal/blob-gc.ts';
 import { transact } from '../writes/transact.ts';
@@ -191,6 +192,29 @@ test('a page of the web is still known as such when it is put on the canvas agai
   assert.ok(updateManagedAsset(store, { ...now(store), assetId, patch: { webPage } }).ok);
   assert.ok(promoteAsset(store, { assetId, nodeId: 'shown', nodeType: 'video', ...now(store) }).ok);
   assert.equal(documentOf(store).nodes.at(-1)?.data.ofOthers, true);
+});
+
+test('what an agent has named that others may have led is known as such wherever it is shown, also from a backup', (t) => {
+  const store = openTestProject(t);
+  const { db } = store.image;
+  const action = { requestId: 'led', action: { ofOthers: true } };
+  db.run('INSERT INTO agent_runs VALUES (?, ?, 1)', 'led', store.payloadFiles.putRun(action));
+  const sourcePath = join(store.projectsRoot, 'clip.mp4');
+  writeFileSync(sourcePath, 'film');
+  for (const actionId of ['own', 'led']) {
+    const [assetId, metadata] = [`asset:${actionId}`, { provenance: { actionId } }];
+    const item = { kind: 'video', nodeId: 'unused', assetId, sourcePath, metadata, forceCopy: true } as const;
+    assert.ok(importAssets(store, { items: [{ ...item, attachOnly: true }], ...now(store) }).ok);
+    assert.ok(promoteAsset(store, { assetId, nodeId: actionId, nodeType: 'video', ...now(store) }).ok);
+  }
+  const shown = documentOf(store).nodes.slice(-2);
+  assert.deepEqual(
+    shown.map(({ data, assetId }) => [data.ofOthers, portableAsset(readAssetRow(db, assetId!)).ofOthers]),
+    [
+      [undefined, undefined],
+      [true, true],
+    ],
+  );
 });
 
 test('undo shows media that were found again since the step as there', (t) => {

@@ -74,7 +74,7 @@ export function importAssets(
       const { actionId, agentActionId = actionId } = objectOf(checked[0]?.metadata.provenance);
       const document = asWrittenBy(store, agentActionId, before, imported);
       const newAssets = checked.filter(({ isNew }) => isNew);
-      for (const item of newAssets) registerAsset(store, item, now);
+      for (const item of newAssets) registerAsset(store, item, now, document !== imported);
       // What a card has made for itself is one step, whatever it has noted on the way.
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
       const { isStep, byAgent } = batch;
@@ -200,7 +200,7 @@ function storeContent({ projectsRoot }: ProjectStore, item: CheckedItem, created
   created.push(target);
 }
 
-function registerAsset(store: ProjectStore, checked: CheckedItem, now: number): void {
+function registerAsset(store: ProjectStore, checked: CheckedItem, now: number, isOfOthers: boolean): void {
   const { item, assetId, target, identity, label, mimeType, metadata } = checked;
   const file = {
     assetId,
@@ -221,6 +221,8 @@ function registerAsset(store: ProjectStore, checked: CheckedItem, now: number): 
     lifecycle: 'independent',
     status: 'ready',
     ...metadata,
+    // As its card: it may be put on another one, or into another project.
+    ...(isOfOthers && { ofOthers: true }),
     // What the file is was found out here: no caller's word stands over it.
     ...file,
     createdAt: now,

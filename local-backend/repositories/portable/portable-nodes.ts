@@ -38,6 +38,7 @@ export interface ProjectFileAssetDescriptor {
   contentVersion?: number;
   contentText?: string;
   writtenByAgent?: true;
+  ofOthers?: true;
 }
 
 export type AssetDescriptors = Map<string, ProjectFileAssetDescriptor>;

@@ -4,6 +4,7 @@ import { setImmediate as pause } from 'node:timers/promises';
 import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { withCurrentIdentities } from '../../../config/canvas-model/document/node-identity.ts';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { validAssetId } from '../../../config/canvas-model/kinds/asset-fields.ts';
 import { isPluginFile } from '../../../config/canvas-model/kinds/file.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -163,6 +164,7 @@ export function portableAsset(value: unknown): ProjectFileAssetDescriptor {
     status: 'missing',
     available: false,
     ...(isByAgent(value) && { writtenByAgent: true }),
+    ...(isTheirs({ type: 'file', data: value }) && { ofOthers: true }),
   };
   for (const [fact, length] of Object.entries(TEXT_FACTS)) {
     const text = value[fact];

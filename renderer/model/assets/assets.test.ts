@@ -113,6 +113,7 @@ test('a browser copies an asset by itself, and never over another one unasked', 
         'asset:1': { label: 'A.png ' },
         'asset:2': { label: 'a 副本.png' },
         'asset:page': { writtenByAgent: true },
+        'asset:saved': { webPage: { sourceUrl: 'https://site.test/' } },
       },
     }),
     projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
@@ -141,11 +142,11 @@ test('a browser copies an asset by itself, and never over another one unasked', 
     ],
   );
   assert.deepEqual(noted[0], { projectId: 'there', sourceProjectId: 'here' }, 'its words come along');
-  await copy(undefined, 'page', 'asset:page');
+  for (const name of ['page', 'saved']) await copy(undefined, name, `asset:${name}`);
   assert.deepEqual(
     imported.map(({ metadata }) => metadata),
-    [undefined, undefined, { writtenByAgent: true }],
-    'what an agent has written stays known as such',
+    [undefined, undefined, { writtenByAgent: true }, { ofOthers: true }],
+    'what an agent has written stays known as such, and so does a page of the web',
   );
 });
 

@@ -1,4 +1,5 @@
 // An asset's way into another project, also where no host does it.
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
@@ -70,8 +71,13 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     authority.projectReadModels({ projectId: targetProjectId }),
     authority.projectReadModels({ projectId: sourceProjectId }),
   ]);
+  const source = objectOf(from.assets[assetId]);
   // Such a page doesn't run by itself there, either.
-  const isOfAgent = isByAgent(objectOf(from.assets[assetId]));
+  const isOfAgent = isByAgent(source);
+  const metadata = {
+    ...(isOfAgent && { writtenByAgent: true }),
+    ...(isTheirs({ type: 'file', data: source }) && { ofOthers: true }),
+  };
   const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
     ([, { tombstoned }]) => !tombstoned,
   );
@@ -106,7 +112,7 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     file: called(finalLabel),
     position: { x: 80, y: 80 },
     size: { width: asset.width || 320, height: asset.height || 180 },
-    ...(isOfAgent && { metadata: { writtenByAgent: true } }),
+    ...(Object.keys(metadata).length > 0 && { metadata }),
   };
   const answer = (await authority.projectImportWebFiles({
     projectId: targetProjectId,
