@@ -177,7 +177,8 @@ function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHisto
   if (steps.length <= MAX_STEPS) return steps;
   const stepBefore = (at: number) => (at > 1 && isArrival(steps[at - 1]!) ? at - 2 : at - 1);
   const at = steps.findIndex((entry, index) => mayJoin(entry) && mayJoin(steps[stepBefore(index)]));
-  return (at > 0 && withJoined(store, steps, stepBefore(at), at)) || steps.slice(-MAX_STEPS);
+  const joined = at > 0 ? withJoined(store, steps, stepBefore(at), at) : undefined;
+  return joined ? withRoom(store, joined) : steps.slice(-MAX_STEPS);
 }
 
 /** Who takes the joined one back gets each file as it was before the first. */

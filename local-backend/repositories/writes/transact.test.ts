@@ -387,3 +387,22 @@ test('what an agent takes back of its user’s work can be had again, also after
   for (const revision of [6, 7]) undo(revision);
   assert.deepEqual([places(), readSnapshot(store)!.document.edges.map(({ id }) => id)], [[700, 0], ['ab']]);
 });
+
+test('a canvas with a long past can still be changed after an agent has taken something back', (t) => {
+  const store = openTestProject(t);
+  const write = (x: number, payload?: object) =>
+    assert.ok(
+      canonicalPatch(store, {
+        expectedRevision: readSnapshot(store)!.revision,
+        patch: [set('/nodes/0/position', { x, y: 0 })],
+        ...(payload && { payload }),
+      } as never).ok,
+    );
+  for (let x = 1; x < 100; x += 1) write(x, { actionId: 'action_1' });
+  write(200);
+  const { revision: expectedRevision } = readSnapshot(store)!;
+  assert.ok(canvasHistoryStep(store, { expectedRevision, action: 'undo', actionId: 'action_2' }).ok);
+  noteArrival(store, readSnapshot(store)!.document);
+  for (const x of [300, 400]) write(x);
+  assert.equal(readSnapshot(store)!.document.nodes[0]!.position.x, 400);
+});
