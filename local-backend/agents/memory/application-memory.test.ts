@@ -53,6 +53,11 @@ test('what was learned on another computer isn’t heeded here, and stays in its
   assert.ok(memory.save({ expectedRevision: 1, entries: [entry('Jam')] }).ok);
   assert.deepEqual(idsOf(memory.read().entries), ['Jam']);
   assert.deepEqual(idsOf(JSON.parse(readFileSync(memory.file, 'utf8')).entries), ['Ink', 'Jam']);
+  // However many there are, what an agent learns here is kept.
+  const theirs = Array.from({ length: 500 }, (_, at) => entry(`Ink ${at}`));
+  writeFileSync(memory.file, JSON.stringify({ revision: 2, entries: theirs }));
+  assert.ok(memory.save({ expectedRevision: 2, entries: [{ ...entry('Pen'), source: 'agent' }] }).ok);
+  assert.deepEqual(idsOf(memory.read().entries), ['Pen']);
 });
 
 test('memories that can’t be read for a while are neither lost nor forgotten', (context) => {

@@ -8,6 +8,7 @@ import {
   isObject,
   isTextUpTo,
   type JsonObject,
+  listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
@@ -45,8 +46,7 @@ function isEntry(value: unknown): value is ApplicationMemoryEntry {
 
 /** The sound ones. Of too many the oldest go, and those first that an agent has learned. */
 export function normalizeEntries(list: unknown): ApplicationMemoryEntry[] {
-  if (!Array.isArray(list)) return [];
-  const entries = list.filter(isEntry);
+  const entries = listOf(list).filter(isEntry);
   const learned = entries.filter(({ source }) => source === 'agent');
   const forgotten = new Set(learned.slice(0, Math.max(0, entries.length - MOST_ENTRIES)));
   return entries
@@ -73,14 +73,15 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
     }
   }
 
-  const heeded = ({ revision, entries }: ApplicationMemory): ApplicationMemory => ({
-    revision,
-    entries: entries.filter((entry) => ownEntries.has(saidIn(entry))),
-  });
+  function heeded({ revision, entries }: ApplicationMemory): ApplicationMemory {
+    const isOwn = ownEntries.read();
+    return { revision, entries: normalizeEntries(entries.filter((entry) => isOwn(saidIn(entry)))) };
+  }
 
+  /** However many of somebody else's there are, they push out none of his. */
   function stored(): ApplicationMemory {
     const { revision, entries } = objectOf(readSettingsFile(file));
-    return { revision: isCount(revision) ? revision : 0, entries: normalizeEntries(entries) };
+    return { revision: isCount(revision) ? revision : 0, entries: listOf(entries).filter(isEntry) };
   }
 
   return Object.freeze({
@@ -96,8 +97,9 @@ export function createApplicationMemoryService({ userDataPath }: { userDataPath:
       const memory = { revision: current.revision + 1, entries: normalizeEntries(entries) };
       for (const entry of memory.entries) ownEntries.add(saidIn(entry));
       // They may be his own, from another computer: if he says so later, they are still there.
-      const unheeded = all.entries.filter((entry) => !ownEntries.has(saidIn(entry)));
-      const kept = { ...memory, entries: [...unheeded, ...memory.entries] };
+      const isOwn = ownEntries.read();
+      const unheeded = all.entries.filter((entry) => !isOwn(saidIn(entry)));
+      const kept = { ...memory, entries: [...unheeded.slice(-MOST_ENTRIES), ...memory.entries] };
       mkdirSync(dirname(file), { recursive: true });
       keepDamagedSettings(file);
       replaceFileSync(file, `${JSON.stringify(kept, null, 2)}\n`);
