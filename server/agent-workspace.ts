@@ -43,11 +43,11 @@ export interface AgentWorkspace {
 
 export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorkspace {
   const { dataRoot, projectsRoot, backend, authorizeGrant, env } = options;
-  // The application's own files, and the programs that it has fetched.
   const { resourceRoot, toolRoot } = createApplicationResourceLayout(dataRoot, options.resourceRoot);
+  const liesIn = (root: string, path: string) => isInside(realPathOf(root) ?? root, path);
+  /** The programs that it has fetched, and its own files: a copy of the sources may hold the projects, too. */
   const isOfApplication = (path: string) =>
-    [resourceRoot, toolRoot].some((root) => isInside(realPathOf(root) ?? root, path)) &&
-    !isInside(dataRoot, path);
+    liesIn(toolRoot, path) || (liesIn(resourceRoot, path) && !isInside(dataRoot, path));
   const own = join(dataRoot, '.quillion');
   const desktopFile = env.QUILLION_DESKTOP_CONFIGURATION_FILE;
   const configurationFile = desktopFile || join(own, DESKTOP_CONFIGURATION_FILE);
