@@ -1,9 +1,7 @@
 // Whether a running server may be ended: by its own word, else by the processes below it. Any doubt answers unverified.
-import { execFile } from 'node:child_process';
 import { request as httpRequest } from 'node:http';
-import { promisify } from 'node:util';
 import { isPositiveWhole, listOf, objectOf } from '../../config/contracts/json-values.ts';
-import { programToStart } from '../processes/search-path.ts';
+import { runCaptured } from '../processes/captured-run.ts';
 import { ACTIVITY_PROTOCOL, AGENT_BRIDGE_PROTOCOL_VERSION } from './agent-bridge-status.ts';
 
 export type IdleVerdict = { verified: false } | { verified: true; idle: boolean };
@@ -89,8 +87,12 @@ async function windowsProcesses(
 }
 
 async function runQuietly(program: string, args: string[]): Promise<string> {
-  const options = { encoding: 'utf8', timeout: 2000, maxBuffer: 1024 * 1024, windowsHide: true } as const;
-  return (await promisify(execFile)(programToStart(program, {}), args, options)).stdout;
+  const { stdout, exit, endedBy } = await runCaptured(program, args, {
+    timeout: 2000,
+    maxBytes: 1024 * 1024,
+  });
+  if (exit.code !== 0 || endedBy) throw new Error(`${program} told nothing.`);
+  return stdout.toString('utf8');
 }
 
 function readHealth(request: typeof httpRequest, port: number, timeoutMs: number): Promise<string> {
