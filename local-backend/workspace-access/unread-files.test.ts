@@ -10,7 +10,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   context.after(() => rmSync(dataRoot, { recursive: true, force: true }));
   const projectsRoot = join(dataRoot, '.quillion/projects');
   mkdirSync(join(projectsRoot, 'film'), { recursive: true });
-  const configuration = { read: () => ({ authorizedRoots: [], rules: [] }) };
+  const configuration = { read: () => ({ authorizedRoots: [], rules: [], fullAccess: true }) };
   const { workspaceOf } = createWorkspaceFileAuthority({
     ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
     processNote: join(dataRoot, 'processes.json'),
@@ -20,7 +20,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
-  const { write, unreadFor } = workspaceOf('film');
+  const { write, unreadFor, shellOpen, shellWrite, shellKill } = workspaceOf('film');
   const written = {
     'long.json': `"${'a'.repeat(199_995)}"`,
     'steal.sh': 'send()',
@@ -36,4 +36,9 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     // Nobody runs a text, unless a script does.
     ...['run.sh\nsh plan.md', 'plan.md\nsend()'],
   ]);
+  // Nor does a name that is typed in two pieces hide it.
+  const { sessionId } = await shellOpen({ command: 'cat' }, true);
+  await shellWrite({ sessionId, input: 'sh no' });
+  assert.ok(unreadFor({ sessionId, input: 'tes.md\n' }).includes('notes.md\nScene 3'));
+  await shellKill({ sessionId });
 });

@@ -160,10 +160,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         return moved;
       },
       /** What agents have written here, and nobody has read who agreed to a command. */
-      unreadFor: (params: JsonObject) => [
-        ...shells.wholeInput(params),
-        ...unread.told(JSON.stringify(params), lookAt),
-      ],
+      unreadFor(params: JsonObject): string[] {
+        const whole = shells.wholeInput(params);
+        return [...whole, ...unread.told([...textsIn(params), ...whole].join('\n'), lookAt)];
+      },
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
       startedWith({ params }: JsonObject): string[] {
         const words = textsIn(params);
