@@ -1,6 +1,7 @@
 // Makes a picture of its own out of the last frame that one film hands to the next: as an asset, and as a node between
 // the two, from which the second one takes it.
 import { pathToFileURL } from 'node:url';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import type { DerivedFrame, DerivedFrameAnswer } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contracts/json-values.ts';
@@ -73,7 +74,9 @@ export function registerDerivedFrameAsset(store: ProjectStore, frame: DerivedFra
     }
     const artifactPath = keptFile(store, frame);
     const label = `${source.label || sourceAssetId} 尾帧`;
-    const node = existing ?? frameNode(frame, { nodeId, label, artifactPath, film, next });
+    // It is called after its film.
+    const marks = isTheirs(film) ? { ofOthers: true } : {};
+    const node = existing ?? frameNode(frame, { nodeId, label, artifactPath, film, next, marks });
     const rerouted = { ...frameEdge, sourceNodeId: nodeId, sourcePortId: PICTURE };
     if ('source' in frameEdge) Object.assign(rerouted, { source: nodeId });
     const edges = before.edges.map((edge) => (edge === frameEdge ? rerouted : edge));
@@ -87,7 +90,7 @@ export function registerDerivedFrameAsset(store: ProjectStore, frame: DerivedFra
       },
       before,
     );
-    writeFrameAsset(store, frame, { label, artifactPath, now });
+    writeFrameAsset(store, frame, { label, artifactPath, now, marks });
     syncReadModels(store, document, now);
     const payload = { assetId, nodeId, sourceAssetId, sourceNodeId, targetNodeId };
     return {
@@ -155,11 +158,12 @@ interface FramePlace {
   artifactPath: string;
   film: CanvasNode;
   next: CanvasNode;
+  marks: JsonObject;
 }
 
 function frameNode(
   { assetId, sourceAssetId, sourceNodeId, atSec }: DerivedFrame,
-  { nodeId, label, artifactPath, film, next }: FramePlace,
+  { nodeId, label, artifactPath, film, next, marks }: FramePlace,
 ): CanvasNode {
   const position = {
     x: Math.round((film.position.x + film.size.width + next.position.x - SIZE.width) / 2),
@@ -182,6 +186,7 @@ function frameNode(
       url,
       ...mediaNodeData('image', { assetId, url }),
       provenance: { source: 'canvas-video-frame', sourceAssetId, sourceNodeId, atSec },
+      ...marks,
     },
   };
 }
@@ -198,7 +203,7 @@ const lineageEdge = (sourceNodeId: string, targetNodeId: string): CanvasEdge => 
 function writeFrameAsset(
   store: ProjectStore,
   { assetId, sourceAssetId, sourceSha256, sha256, size, atSec }: DerivedFrame,
-  { label, artifactPath, now }: { label: string; artifactPath: string; now: number },
+  { label, artifactPath, now, marks }: Pick<FramePlace, 'label' | 'artifactPath' | 'marks'> & { now: number },
 ): void {
   const { db } = store.image;
   const record = registerAssetBlob(
@@ -225,6 +230,7 @@ function writeFrameAsset(
         frameRole: 'last-frame',
         atSec,
       },
+      ...marks,
     },
     now,
   );
