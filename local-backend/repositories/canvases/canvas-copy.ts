@@ -26,7 +26,7 @@ import type { ProjectStore } from '../projects/project-store.ts';
 import { takeOverTextDocument } from '../texts/canvas-text-documents.ts';
 import { transact } from '../writes/transact.ts';
 import { withAssetIds } from './asset-id-mapping.ts';
-import { readableSteps, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
+import { marksOfStep, readableSteps, type StoredHistoryEntry, writeCanvasHistory } from './canvas-history.ts';
 import {
   assertCanvasIdle,
   assertNoRunIsSought,
@@ -66,7 +66,7 @@ interface PluginValue {
 interface CopiedStep {
   document: CanvasDocument;
   versions: FileContentVersion[];
-  isArrival: boolean;
+  marks: ReturnType<typeof marksOfStep>;
 }
 type History = Record<'past' | 'future', CopiedStep[]>;
 
@@ -153,7 +153,7 @@ function readHistory(view: ProjectStore): History {
   const { past, future } = readableSteps(view, (entry) => ({
     document: view.payloadFiles.resolve(entry) as CanvasDocument,
     versions: ('filePayload' in entry && (entry.fileContentVersions as FileContentVersion[])) || [],
-    isArrival: 'filePayload' in entry && entry.arrival === true,
+    marks: marksOfStep(entry),
   }));
   const isWhole = ({ versions }: History['past'][number]) =>
     versions.every((version) => existsSync(fileContentVersionPath(view, version)));
@@ -371,17 +371,14 @@ function takeOverTexts(
 function movedEntry(
   target: ProjectStore,
   source: ProjectStore,
-  { document, versions, isArrival }: History['past'][number],
+  { document, versions, marks }: History['past'][number],
   relocation: Relocation,
   ids: ReadonlyMap<string, string>,
   created: string[],
 ): StoredHistoryEntry {
   const fileContentVersions = versions.map((version) => movedVersion(target, source, version, ids, created));
   const moved = relocation.document(document);
-  const fields = {
-    ...(versions.length > 0 && { fileContentVersions }),
-    ...(isArrival && { arrival: true }),
-  };
+  const fields = { ...marks, ...(versions.length > 0 && { fileContentVersions }) };
   return JSON.parse(target.payloadFiles.put(moved, HISTORY_FOLDER, fields)) as StoredHistoryEntry;
 }
 

@@ -280,7 +280,14 @@ export function changedStep(
   versions: FileContentVersion[] | undefined,
 ): StoredHistoryEntry {
   const changed = storedEntry(store, document, versions);
-  return isArrival(entry) ? asArrival(changed) : changed;
+  return isArrival(entry) ? asArrival(changed) : { ...changed, ...marksOfStep(entry) };
+}
+
+/** What it is known as, whatever it leads to and wherever it is stored. */
+export function marksOfStep(entry: StoredHistoryEntry): Omit<Partial<StoredStep>, 'filePayload'> {
+  if (!isReference(entry)) return {};
+  const { filePayload: _, fileContentVersions: __, ...marks } = entry;
+  return marks;
 }
 
 export function canvasHistoryState(

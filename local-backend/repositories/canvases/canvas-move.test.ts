@@ -134,6 +134,21 @@ test('the spoken lines of an unfinished dialogue go along with its canvas', asyn
   assert.ok(!(await manager.getAsset('other', 'asset:elsewhere')));
 });
 
+test('a step of an agent is still known as such in another project', async (t) => {
+  const { manager } = openTestManager(t);
+  for (const id of ['film', 'other']) await manager.createProject(id, canvas());
+  await manager.createCanvas('film', { canvasId: 'scene' });
+  const place = { canvasId: 'scene' };
+  const { revision: expectedRevision, document } = await manager.openProject('film', place);
+  const written = { ...document, nodes: [textNode('line')] };
+  const payload = { actionId: 'action_1' };
+  assert.ok((await manager.transact('film', { ...place, expectedRevision, document: written, payload })).ok);
+  await manager.moveCanvas('film', { canvasId: 'scene', targetProjectId: 'other' });
+  const { revision } = await manager.openProject('other');
+  const step = { ...place, expectedRevision: revision, action: 'undo' } as const;
+  assert.partialDeepStrictEqual(await manager.canvasHistoryStep('other', step), { ok: true, byAgent: true });
+});
+
 test('a text goes to another project and back with all its versions, also when only undo still shows it', async (t) => {
   const { manager } = openTestManager(t);
   for (const id of ['film', 'other']) await manager.createProject(id, canvas());

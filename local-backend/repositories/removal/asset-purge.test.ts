@@ -118,6 +118,16 @@ test('an asset removed for good is gone from every canvas, from undo, from slots
   });
 });
 
+test('a step of an agent is still known as such once an asset is removed from it', (t) => {
+  const { store, gone } = projectWithSharedAsset(t);
+  const document = { ...documentOf(store), title: 'by an agent' };
+  const payload = { actionId: 'action_1' };
+  assert.ok(transact(store, { expectedRevision: revisionOf(store), document, payload }).ok);
+  assert.ok(purgeAsset(store, { assetId: gone.assetId, expectedRevision: revisionOf(store) }).ok);
+  const step = { action: 'undo', expectedRevision: revisionOf(store) } as const;
+  assert.partialDeepStrictEqual(canvasHistoryStep(store, step), { ok: true, byAgent: true });
+});
+
 test('a step of undo whose file is lost keeps no asset from being removed', (t) => {
   const { store, gone } = projectWithSharedAsset(t);
   const steps = join(store.projectDirectory, 'canvases', 'history', 'objects');
