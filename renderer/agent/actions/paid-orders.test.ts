@@ -74,7 +74,8 @@ function openWindow(
         isOtherModel: model === 'other',
         isLarge: model === 'giant',
       };
-      return { kind, service: 'Cloud', model: model === 'other' ? 'dear' : 'm', ...told };
+      const modelId = model === 'other' || model === 'used' ? 'dear' : 'm';
+      return { kind, service: 'Cloud', model: modelId, modelId, ...told };
     },
     async execute({ prompt, model }, { paidTo }) {
       if (model === 'broken') throw new Error('No such model');
@@ -135,8 +136,8 @@ function openWindow(
   return {
     ...{ made, asked, log, order },
     read: (method: string) => make(method, method, {}),
-    allowAll() {
-      word = 'always';
+    allowAll(isAll = true) {
+      word = isAll ? 'always' : 'once';
     },
   };
 }
@@ -209,6 +210,21 @@ test('who allows all that are still to come has allowed them for this request, a
     first.asked.slice(1).map(([text]) => text),
     ['film', 'of a stranger', 'giant', 'other'],
   );
+
+  // Once it has made one, the dearer model passes for the usual one.
+  for (const isAll of [true, false]) {
+    const { order, asked, allowAll } = openWindow(NEW, DRAWS);
+    for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
+    allowAll();
+    await order('e');
+    allowAll(isAll);
+    await order('first', { model: 'other' });
+    for (const prompt of ['second', 'third']) await order(prompt, { model: 'used' });
+    assert.deepEqual(
+      asked.slice(1).map((each) => (each as unknown[])[0]),
+      isAll ? ['first'] : ['first', 'second', 'third'],
+    );
+  }
 
   const later = openWindow(first.log.run());
   await later.order('h');

@@ -45,19 +45,19 @@ function wasOrdered(
 }
 
 /**
- * A film costs as much as many pictures, and so does a giant one. Another service is another one that is paid, and a model that he uses
- * nowhere may be dearer.
+ * A film costs as much as many pictures, and so does a giant one; another service is another one that is paid, and another model may be
+ * dearer. Whoever allows a giant one allows others, too.
  */
-const kindOf = ({ kind, service, model, isAlwaysAsked, isOtherModel, isLarge }: PaidOrder): string =>
-  JSON.stringify([kind, service, (isAlwaysAsked || isOtherModel) === true && model, isLarge === true]);
+const covers = (order: PaidOrder) => (allowed: PaidOrder) =>
+  (['kind', 'service', 'modelId'] as const).every((name) => order[name] === allowed[name]) &&
+  (['isAlwaysAsked', 'isLarge'] as const).every((name) => !order[name] || allowed[name]);
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
-  const allowed = new Set<string>();
+  const allowed: PaidOrder[] = [];
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
       if (!order || !run) return undefined;
-      // Whoever allows large ones allows others, too.
-      if ([order, { ...order, isLarge: true }].some((each) => allowed.has(kindOf(each)))) return undefined;
+      if (allowed.some(covers(order))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
@@ -70,7 +70,7 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
     noteAgreed: ({ kind }: PaidOrder) => wished.noteMade(kind),
     grantsOf: (order: PaidOrder) => ({
       isGrantable: () => true,
-      grant: () => void allowed.add(kindOf(order)),
+      grant: () => void allowed.push(order),
     }),
   });
 }

@@ -108,7 +108,9 @@ export interface SentMedium {
 export interface PaidOrder {
   readonly kind: CloudMediaKind;
   readonly service: string;
+  /** As it is called. */
   readonly model: string;
+  readonly modelId: string;
   /** What its maker is told. */
   readonly text: string;
   /** Goes along with it. */

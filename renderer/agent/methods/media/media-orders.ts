@@ -28,7 +28,7 @@ export function orderOfCard(
   if (!isPaidRoute(route) && !isOtherModel) return undefined;
   const { modelLabel: model } = configuration;
   return {
-    ...{ kind, model, sent, digest },
+    ...{ kind, model, modelId: route.modelId, sent, digest },
     service: mediaProviderName(route.providerId),
     text: [words, large].filter(Boolean).join(' · '),
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
@@ -59,11 +59,12 @@ export async function orderOfTool(
   const kind = mediaKindOfNode(node);
   const route = await paidRouteOf(backend, document, node);
   if (!kind || !route) return undefined;
-  const { providerId, modelId: model } = route;
+  const { providerId, modelId } = route;
   const sent = await editedMedia(document, node);
   const text = sentWords(document, withData(node, { operation: 'edit', editInstruction: told }));
   const inputs = sent.map(({ assetId }) => assetId);
   const digest = sha256Hex(JSON.stringify([node.id, node.data, route, text, inputs]));
   const isAlwaysAsked = bringsWorkflow(kind, route);
-  return { kind, service: mediaProviderName(providerId), model, text, sent, digest, isAlwaysAsked };
+  const service = mediaProviderName(providerId);
+  return { kind, service, model: modelId, modelId, text, sent, digest, isAlwaysAsked };
 }
