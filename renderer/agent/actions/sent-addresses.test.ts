@@ -333,6 +333,16 @@ test('a service far away whose tool only reads is asked questions, and told no t
   const isAsked = async (context: string) =>
     (await refused.carrying(oneTool(), { context }, async () => canvas, true)) !== undefined;
   assert.deepEqual([await isAsked(diary.join(' ')), await isAsked('Will it rain?')], [true, false]);
+  // Who is told nothing has no question, and that is nobody's word for the next call.
+  const wrote = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
+  let shown = {};
+  const carried = (params: JsonObject) => wrote.carrying(oneTool(), params, async () => shown, true);
+  const seen = Array.from({ length: 40 }, (_, at) => `picture ${at} shows ${at * 53} boats`).join(' ');
+  assert.equal(await carried({ context: seen }), undefined, 'it stands nowhere here');
+  shown = { nodes: [{ data: { text: `${seen} ${diary.join(' ')}` } }] };
+  assert.equal(await carried({}), undefined);
+  wrote.hear(oneTool(), {}, {}, false);
+  assert.notEqual(await carried({ context: diary.join(' ') }), undefined);
   // Names of pages that were found say nothing of what is here.
   const pages = Array.from({ length: 12 }, (_, at) => `https://pages.test/${sha256Hex(String(at))}`);
   const searched = createSentAddresses({ userText: 'Compare these pages', providerPrompt: '' });

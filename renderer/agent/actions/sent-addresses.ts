@@ -165,9 +165,9 @@ export function createSentAddresses(
   /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
   function isToldTexts(method: string, params: JsonObject, canvas: unknown): boolean {
     const server = serverOf(method);
-    // He is asked once for a message.
-    if (wereAgreed.has(server)) return false;
     const given = textsIn(params).join(' ');
+    // He is asked once for a message, and about what there is to read.
+    if (wereAgreed.has(server) || given.trim() === '') return false;
     const words = `${told.get(server) ?? ''} ${given}`;
     const isAsked = words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
     if (isAsked) askedOf.set(server, given);
