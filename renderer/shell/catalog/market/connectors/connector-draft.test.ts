@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { readConnectorFile, startOf, toldHeaders } from './connector-draft.ts';
+import { headersWithKey, readConnectorFile, startOf, toldHeaders } from './connector-draft.ts';
 
 const KEY = '$' + '{ENV:SHOP_TOKEN}';
 
@@ -31,4 +31,15 @@ test('a connector is read from its file, or refused as a whole', () => {
     [file({ id: '<img>' }), 'connector_file_invalid'],
   ];
   for (const [text, message] of refused) assert.throws(() => readConnectorFile(text), { message });
+});
+
+test('the key that was typed in goes along with what a file has its service told', () => {
+  const own = '$' + '{ENV:FABRIO_MCP_SHOP_KEY}';
+  const bearer = { Authorization: `Bearer ${own}` };
+  const cases: [given: object | undefined, sent: object][] = [
+    [undefined, bearer],
+    [{ 'X-Shop': KEY }, { 'X-Shop': KEY, ...bearer }],
+    [{ 'X-Shop': own }, { 'X-Shop': own }],
+  ];
+  for (const [given, sent] of cases) assert.deepEqual(headersWithKey('shop', given), sent);
 });

@@ -1,6 +1,7 @@
 // A connector as it is typed in, or read from a file.
 import {
   CONNECTOR_TRANSPORTS,
+  connectorCredentialEnvironmentName,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
 import {
@@ -90,12 +91,22 @@ function withoutWord(method: unknown): unknown {
   return declared;
 }
 
-/** What its service is told with each request, which may be any key in the environment of this machine. */
+/** What its service is told with each request, which may be any key in the environment of this machine. One that is written out isn't shown. */
 export const toldHeaders = ({
   transport,
   headers,
 }: Pick<ConnectorDraft, 'transport' | 'headers'>): string[] =>
-  transport === 'stdio' ? [] : Object.entries(objectOf(headers)).map(([name, value]) => `${name}: ${value}`);
+  transport === 'stdio'
+    ? []
+    : Object.entries(objectOf(headers)).map(([name, value]) => `${name}: ${value ?? '••••••'}`);
+
+/** With the key that was saved for it. A file may say itself where that goes. */
+export function headersWithKey(id: string, headers: unknown): JsonObject {
+  const key = `\${ENV:${connectorCredentialEnvironmentName(id)}}`;
+  const given = objectOf(headers);
+  const hasPlace = Object.values(given).some((value) => String(value).includes(key));
+  return hasPlace ? given : { ...given, Authorization: `Bearer ${key}` };
+}
 
 /** Whether there is all that a connector needs. */
 export const isComplete = ({ id, transport, command, url }: ConnectorDraft): boolean =>

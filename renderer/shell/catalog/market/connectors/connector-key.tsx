@@ -1,11 +1,11 @@
 // The key of a service that agents call. It goes into the system's keyring, and is never shown again.
 import { useState } from 'react';
-import { connectorCredentialEnvironmentName } from '../../../../../config/contracts/agents/connector-contract.ts';
 import type { JsonObject } from '../../../../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
 import { Button } from '../../../../ui/controls/button.tsx';
 import { TextField } from '../../../../ui/controls/field.tsx';
+import { headersWithKey } from './connector-draft.ts';
 
 /** Only the desktop has a keyring. */
 export const keepsKeys = (): boolean => getLocalBackend().offers('connectorSaveKey');
@@ -15,10 +15,9 @@ export async function createWithKey(connector: JsonObject & { id: string }, key:
   const backend = getLocalBackend();
   const { id } = connector;
   if (!key.trim()) return void (await backend.connectorCreate(connector));
-  const headers = { Authorization: `Bearer \${ENV:${connectorCredentialEnvironmentName(id)}}` };
   try {
     await backend.connectorSaveKey({ id, key });
-    await backend.connectorCreate({ headers, ...connector });
+    await backend.connectorCreate({ ...connector, headers: headersWithKey(id, connector.headers) });
   } catch (error) {
     await backend.connectorSaveKey({ id, key: '' }).catch(() => {});
     throw error;
