@@ -6,6 +6,7 @@ import {
   connectorCredentialEnvironmentName,
   isCatalogAdapterId,
 } from '../../../../../config/contracts/agents/connector-contract.ts';
+import { failureOf } from '../../../../../config/contracts/failure.ts';
 import { objectOf } from '../../../../../config/contracts/json-values.ts';
 import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
@@ -19,7 +20,7 @@ import { SettingsSelect } from '../../../../ui/controls/select.tsx';
 import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
 import { openSettings } from '../../../../ui/text/said-text.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
-import { usePageAction } from '../../page-action.ts';
+import { type PageAction, usePageAction } from '../../page-action.ts';
 import { PageDialog } from '../../page-dialog.tsx';
 import {
   EMPTY_CONNECTOR,
@@ -176,7 +177,7 @@ export function ConnectorsTab() {
         {shown && (
           <div className="catalog-form">
             <p>{statusOf(shown, applicationOf(shown), t)}</p>
-            {shown.source === 'user' && <Start id={shown.id} />}
+            {shown.source === 'user' && <Start id={shown.id} onUnreadable={action.fail} />}
             <SentVariables id={shown.id} isProgram={shown.transport === 'stdio'} />
             {shown.source === 'user' && shown.requiresAuthentication && keepsKeys() && (
               <ReplacedKey
@@ -347,7 +348,7 @@ export function ConnectorsTab() {
 }
 
 /** It may have come along with somebody's projects: whoever switches it on reads what it is. */
-function Start({ id }: { id: string }) {
+function Start({ id, onUnreadable }: { id: string; onUnreadable: PageAction['fail'] }) {
   const t = useTranslate();
   const [lines, setLines] = useState<readonly string[]>([]);
   useEffect(() => {
@@ -356,12 +357,12 @@ function Start({ id }: { id: string }) {
       .configurationRead({ resource: 'mcp', context: {} })
       .then(
         (read) => isOver || setLines(startOf(objectOf(read).value, id)),
-        (error) => console.warn('[connectors] what it starts could not be read', error),
+        (error) => isOver || onUnreadable(failureOf(error)),
       );
     return () => {
       isOver = true;
     };
-  }, [id]);
+  }, [id, onUnreadable]);
   if (lines.length === 0) return null;
   return (
     <div>
