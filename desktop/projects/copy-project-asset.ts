@@ -54,8 +54,6 @@ export async function copyProjectAssetToProject(
   }
   const storage = createProjectFileStorage(undefined, { projectsRoot });
   const sourcePath = storage.resolveAsset(sourceProjectId, source.artifactPath);
-  // Its description and prompt come along.
-  await manager.noteCardsOf(targetProjectId, sourceProjectId);
   const { revision } = await manager.openProject(targetProjectId);
   const models = await manager.readModels(targetProjectId);
   const present = Object.entries(models.assets as Record<string, ProjectAsset>)
@@ -74,6 +72,8 @@ export async function copyProjectAssetToProject(
       existingLabel: existing.label,
     };
   }
+  // Its description and prompt come along.
+  await manager.noteCardsOf(targetProjectId, sourceProjectId);
   const before = objectOf(source.provenance);
   const { originalSource = before.source } = before;
   const origin = {

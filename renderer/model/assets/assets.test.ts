@@ -132,6 +132,7 @@ test('a browser copies an asset by itself, and never over another one unasked', 
     });
   const { error, existingAssetId } = await copy();
   assert.deepEqual([error, existingAssetId, imported.length], ['asset_name_conflict', 'asset:1', 0]);
+  assert.deepEqual(noted, [], 'nothing has come there');
   assert.equal((await copy('copy')).copiedAssetId, 'asset:new');
   await copy(undefined, '1.5 米');
   assert.deepEqual(

@@ -63,8 +63,6 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     const request = { sourceProjectId, targetProjectId, assetId, label, conflictStrategy };
     return (await authority.projectCopyAssetToProject(request)) as AssetCopyAnswer;
   }
-  // Its name, and what is said of it, come along.
-  await authority.projectNoteCardsOf({ projectId: targetProjectId, sourceProjectId });
   const [blob, revision, models, from] = await Promise.all([
     authority.projectReadWebFile({ projectId: sourceProjectId, assetKey: assetId }),
     newestRevision(authority, targetProjectId),
@@ -87,6 +85,8 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     const existingLabel = textOf(existing![1].label) || label;
     return { ok: false, error: 'asset_name_conflict', existingAssetId, existingLabel, revision };
   }
+  // Its name comes along.
+  await authority.projectNoteCardsOf({ projectId: targetProjectId, sourceProjectId });
   const type = blob.type || asset.mimeType || 'application/octet-stream';
   // The upload is called after its file, and tells by its ending what it is.
   const called = (name: string) => new File([blob], mediaFileName(name, type), { type });
