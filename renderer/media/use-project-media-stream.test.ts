@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { mediaStreamPath } from '../../config/contracts/media/media-streams.ts';
-import { readProjectMedia } from './use-project-media-stream.ts';
+import { readFileToSave, readProjectMedia } from './use-project-media-stream.ts';
 
 test('a film is read at its address, and through the messages of the window only where that fails', async (context) => {
   const streamId = '5'.repeat(64);
@@ -22,7 +22,9 @@ test('a film is read at its address, and through the messages of the window only
   );
   const read = async () => (await readProjectMedia('film', 'asset:sea')).text();
   assert.equal(await read(), 'from there');
+  const saved = async (kind: string) => (await readFileToSave('film', 'asset:sea', kind)).text();
+  assert.deepEqual(await Promise.all(['clip', 'image'].map(saved)), ['from there', 'by messages']);
   isReachable = false;
   assert.equal(await read(), 'by messages');
-  assert.deepEqual(given, ['back', 'back']);
+  assert.deepEqual(given, ['back', 'back', 'back']);
 });

@@ -5,7 +5,8 @@ import {
   validateProjectMediaStream,
 } from '../backend/project-media-stream.ts';
 import type { AssetUrlState } from './project-asset-urls.ts';
-import { readProjectAssetBlob } from './resources/read-project-asset.ts';
+import { mediaKindForNodeType } from './resources/media-kinds.ts';
+import { readProjectAssetBlob, readWrittenAssetBlob } from './resources/read-project-asset.ts';
 import {
   type AcquireAddress,
   projectAssetUrls,
@@ -60,6 +61,12 @@ export const readMediaStream = ({ url, release }: MediaStream): Promise<Blob | u
 export async function readProjectMedia(projectId: string, assetKey: string): Promise<Blob> {
   const stream = await acquireProjectMediaStream(projectId, assetKey).catch(() => undefined);
   return (stream && (await readMediaStream(stream))) ?? readProjectAssetBlob({ projectId, assetKey });
+}
+
+/** For whoever takes the file along. `kind` is that of its asset or of its card. */
+export function readFileToSave(projectId: string, assetKey: string, kind = ''): Promise<Blob> {
+  const isPlayed = ['video', 'audio'].includes(mediaKindForNodeType(kind) ?? '');
+  return isPlayed ? readProjectMedia(projectId, assetKey) : readWrittenAssetBlob({ projectId, assetKey });
 }
 
 export const acquireStreamAddress: AcquireAddress = (wanted, tell) => {

@@ -3,9 +3,8 @@ import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadat
 import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
-import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
-import { readProjectMedia } from '../../media/use-project-media-stream.ts';
+import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import { setAssetHidden, updateAssetMetadata } from '../../model/assets/asset-writes.ts';
 import {
   type AssetCopy,
@@ -78,11 +77,7 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
       ),
     async handleDownloadAsset(assetId, name, kind) {
       try {
-        const isPlayed = kind === 'video' || kind === 'audio';
-        const content = isPlayed
-          ? await readProjectMedia(projectId, assetId)
-          : await readWrittenAssetBlob({ projectId, assetKey: assetId });
-        saveFile(content, name);
+        saveFile(await readFileToSave(projectId, assetId, kind), name);
       } catch (error) {
         void showAlert(failureOf(error));
       }

@@ -6,8 +6,8 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
-import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
+import { readFileToSave } from '../../media/use-project-media-stream.ts';
 
 export function groupFiles(document: CanvasDocument, groupId: string): CanvasNode[] {
   const members = withDescendants(document, [groupId]);
@@ -27,8 +27,7 @@ export async function downloadGroupFiles(
   };
   const contents: Blob[] = [];
   for (const node of files) {
-    const assetKey = currentProjectMediaAssetId(node);
-    contents.push(await readWrittenAssetBlob({ projectId, assetKey }));
+    contents.push(await readFileToSave(projectId, currentProjectMediaAssetId(node), node.type));
   }
   const names = distinctNames(
     files.map((node, index) =>

@@ -10,7 +10,7 @@ import { mediaFileName } from '../../media/media-file-name.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
-import { readProjectMedia } from '../../media/use-project-media-stream.ts';
+import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
@@ -71,10 +71,7 @@ export function saveNodeMedia(
       await downloadVideoSlot({ projectId, canvasId, node, assetId });
       return;
     }
-    const content =
-      mediaKindForNodeType(node.type) === 'audio'
-        ? await readProjectMedia(projectId, assetId)
-        : await readProjectAssetBlob({ projectId, assetKey: assetId });
+    const content = await readFileToSave(projectId, assetId, node.type);
     const name = fileNameOf(node, content);
     saveFile(content, name);
     // A window of the application shows nothing of its downloads.

@@ -70,7 +70,11 @@ function OutputStage({ asset, projectId, onDownload }: OutputPreviewProps & { as
       <footer>
         <span>{details.filter(Boolean).join(' · ')}</span>
         {available && (
-          <Button size="s" look="quiet" onClick={() => void onDownload(assetId, label || assetId, kind)}>
+          <Button
+            size="s"
+            look="quiet"
+            onClick={() => void onDownload(assetId, label || assetId, isFilm(asset) ? 'video' : kind)}
+          >
             {t('下载原文件')}
           </Button>
         )}

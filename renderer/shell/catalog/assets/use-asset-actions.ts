@@ -7,8 +7,9 @@ import { freeCopyLabel } from '../../../../config/contracts/values/copy-label.ts
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { tellDamaged } from '../../../canvas-view/assets/tell-import.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { readProjectAssetBlob, readWrittenAssetBlob } from '../../../media/resources/read-project-asset.ts';
+import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
+import { readFileToSave } from '../../../media/use-project-media-stream.ts';
 import { damagedPictures, mediaSizes } from '../../../model/importing/media-sizes.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
 import { type PageAction, useNewest } from '../page-action.ts';
@@ -218,10 +219,7 @@ export function useAssetActions(context: AssetActionsContext) {
         if (!getLocalBackend().offers('projectReadWebFile')) throw new Error('asset_export_unavailable');
         try {
           for (const asset of chosen) {
-            saveFile(
-              await readWrittenAssetBlob({ projectId, assetKey: asset.assetId }),
-              shownLabel(asset, t),
-            );
+            saveFile(await readFileToSave(projectId, asset.assetId, asset.kind), shownLabel(asset, t));
           }
         } catch (error) {
           throw failure('asset_export_failed', { reason: failureOf(error) });
