@@ -9,14 +9,21 @@ import { createBrevloEditor } from './brevlo-editor.ts';
 
 test('a file that could not come onto the canvas is tried again with the next save, which is told once it is done', async () => {
   const node = { id: 'editor', type: 'file', position: { x: 0, y: 0 }, data: {} } as unknown as CanvasNode;
-  const document = { nodes: [node], edges: [] };
+  let held = {};
+  let document = { nodes: [node], edges: [] };
   const imported: string[] = [];
   let isFull = true;
-  const project = {
+  let project: object = {
     timeline: { tracks: [{ id: 'v1', type: 'video', clips: [{ id: 'a', mediaId: 'sea' }] }] },
   };
+  let isFollowing = false;
+  const followers: (() => void)[] = [];
   const frame = {
-    postMessage({ type, requestId }: { type: string; requestId?: string }) {
+    postMessage({ type, requestId, ...sent }: { type: string; requestId?: string; project?: object }) {
+      if (type === 'host.init' && isFollowing) {
+        const shown = { type: 'editor.state', project: sent.project, reason: 'host.init', dirty: false };
+        queueMicrotask(() => say(shown));
+      }
       if (type !== 'host.persistence-request') return;
       say({ type: 'editor.state', project, reason: 'host.persistence', dirty: false, requestId });
       say({ type: 'editor.persistence-ready', requestId, ok: true });
@@ -26,13 +33,16 @@ test('a file that could not come onto the canvas is tried again with the next sa
     canvas: {
       projectId: 'film',
       getDocument: () => document,
-      subscribe: () => () => {},
+      subscribe(listener: () => void) {
+        followers.push(listener);
+        return () => {};
+      },
       writeInStore: async (write: (basis: object) => Promise<object>) => ({ document, ...(await write({})) }),
     } as unknown as EditorCanvas,
     backend: {
       runtimeKind: 'web-local-backend',
       offers: () => true,
-      pluginStateBaseline: async () => ({ pluginStateHash: await pluginStateHash({}) }),
+      pluginStateBaseline: async () => ({ pluginStateHash: await pluginStateHash(held) }),
       pluginCommitState: async () => ({ ok: true, revision: 2 }),
       async projectImportWebFiles({ items }: { items: { file: File }[] }) {
         if (isFull) throw new Error('ENOSPC');
@@ -69,5 +79,17 @@ test('a file that could not come onto the canvas is tried again with the next sa
   say({ type: 'editor.state', project: { timeline: {} }, reason: 'user.edit', dirty: true });
   assert.deepEqual(told(), [true, '正在保存剪辑更改…']);
   await editor.flush();
+  assert.deepEqual(told(), [false, '剪辑工程已保存']);
+  // Somebody changes the card while there is an edit that wasn't told yet.
+  project = { timeline: { tracks: [] }, name: 'Another' };
+  const stored = new Promise<void>((tell) =>
+    editor.state.subscribe((now, before) => before.isUnsaved && !now.isUnsaved && tell()),
+  );
+  isFollowing = true;
+  held = { brevloProject: { name: 'Theirs' } };
+  const data = { model: 'plugin', pluginId: 'clip-studio', legacyPluginState: held };
+  document = { ...document, nodes: [{ ...node, data }] };
+  for (const follow of followers) follow();
+  await stored;
   assert.deepEqual(told(), [false, '剪辑工程已保存']);
 });

@@ -83,6 +83,12 @@ export function createKeptProject(host: ProjectHost) {
   let loads = 0;
   let lastReport: number | undefined;
 
+  /** The store has all that the editor has told. */
+  function noteStored(): void {
+    unmark(STATE);
+    tell({ text: '剪辑工程已保存', save: isAnyPending() ? 'saving' : 'saved' });
+  }
+
   const nodeState = (): JsonObject => readPluginNodeState(node(), PLUGIN) ?? {};
 
   function initialise(project: JsonObject, held: JsonObject, report = lastReport): void {
@@ -188,10 +194,8 @@ export function createKeptProject(host: ProjectHost) {
     void queue
       .enqueue(async () => {
         if (lastProject !== project) return;
-        if (isStored(project)) {
-          unmark(STATE);
-          tell({ text: '剪辑工程已保存' });
-        } else await saveBrevloProject(project);
+        if (isStored(project)) noteStored();
+        else await saveBrevloProject(project);
       })
       .catch(failedSync);
   }
@@ -250,7 +254,7 @@ export function createKeptProject(host: ProjectHost) {
     basis = { project: shown, state: held, isBehind: false };
     lastProject = shown;
     await saveBrevloProject(shown);
-    if (isSameProject(lastProject, shown, delivered)) unmark(STATE);
+    if (isSameProject(lastProject, shown, delivered)) noteStored();
   }
 
   /** Others have changed the card, and all that the editor has told is stored: it shows what stands now. */
