@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testBackend } from '../../backend/test-backend.ts';
-import { compactMemory, createMemoryEntryDraft, type MemoryEntry } from '../../settings/memory-entry.ts';
+import {
+  compactMemory,
+  createMemoryEntryDraft,
+  isWrittenByUser,
+  type MemoryEntry,
+} from '../../settings/memory-entry.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { createUserMemoryController } from './memory-controller.ts';
 import { createMemorySnapshot, keepMemorySnapshots, readMemorySnapshots } from './memory-snapshots.ts';
@@ -106,6 +111,16 @@ test('what an agent learns while an entry is edited stays', async () => {
   await memory.saveMemory();
   assert.deepEqual(ids(server.entries).toSorted(), ['late', 'learned', 'likes']);
   assert.equal(server.entries.find(({ id }) => id === 'likes')?.body, 'tea');
+});
+
+test('what its user has corrected is his own from then on, whoever had learned it', async () => {
+  const { server, open } = setUp();
+  const { memory } = open();
+  await memory.loadOnce();
+  const learned = entry('likes', 'user', { source: 'agent', body: 'tea, not coffee' });
+  memory.set({ editingMemory: learned });
+  await memory.saveMemory();
+  assert.ok(!isWrittenByUser(learned) && server.entries.every(isWrittenByUser));
 });
 
 test('what others note in the project while an entry is edited stays', async () => {

@@ -127,6 +127,8 @@ export function createUserMemoryController(settings: SettingsController) {
       name: edited.name.trim(),
       description: edited.description.trim(),
       body: edited.body.trim(),
+      // Whoever has learned it: nothing that an agent learns takes its place unasked.
+      source: 'manual',
       updatedAt: Date.now(),
     };
     const others = memoryEntries.filter(({ id }) => id !== entry.id);
