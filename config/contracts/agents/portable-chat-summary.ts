@@ -146,7 +146,8 @@ export function hydratePortableConversations(
       ];
     });
     const times = { createdAt, updatedAt: Math.max(updatedAt, now) };
-    return { id, projectId, title, order, ...times, providerSessions: {}, messages };
+    // An agent may have given it its title, told so by others: a summary doesn't tell that, either.
+    return { id, projectId, title, order, ...times, ofOthers: true, providerSessions: {}, messages };
   });
 }
 
