@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -36,6 +36,16 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     // Nobody runs a text, unless a script does.
     ...['run.sh\nsh plan.md', 'plan.md\nsend()'],
   ]);
+  // Other tools of agents write into the files of the canvas.
+  mkdirSync(join(projectsRoot, 'film/assets'));
+  for (const [name, content] of [
+    ['asset_1.srt', 'send()'],
+    ['asset_2.png', Buffer.of(0x89, 0)],
+  ] as const) {
+    writeFileSync(join(projectsRoot, 'film/assets', name), content);
+  }
+  const script = 'cd assets; sh asset_1.srt asset_2.png';
+  assert.deepEqual(unreadFor({ script }).slice(0, 2), ['assets/asset_1.srt\nsend()', 'long.json']);
   // Nor does a name that is typed in two pieces hide it.
   const { sessionId } = await shellOpen({ command: 'cat' }, true);
   await shellWrite({ sessionId, input: 'sh no' });

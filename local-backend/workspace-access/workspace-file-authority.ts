@@ -125,6 +125,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
     const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
     unreadIn.set(scope.root, unread);
+    const assets = join(scope.root, 'assets');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
@@ -162,7 +163,13 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       /** What agents have written here, and nobody has read who agreed to a command. */
       unreadFor(params: JsonObject): string[] {
         const whole = shells.wholeInput(params);
-        return [...whole, ...unread.told([...textsIn(params), ...whole].join('\n'), lookAt)];
+        const words = [...textsIn(params), ...whole].join('\n');
+        // Agents write what lies there by other tools.
+        const named = optionalNames(assets)
+          .filter((name) => words.includes(name))
+          .map((name) => join(assets, name))
+          .filter((place) => lookAt(place).text !== '');
+        return [...whole, ...unread.told(words, lookAt, named)];
       },
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
       startedWith({ params }: JsonObject): string[] {
