@@ -119,7 +119,7 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
     const facts = { ...permissionAuditFacts(decision), channel: 'desktop' };
     const answer = body.desktopDecision === 'once' ? 'once' : 'automatic';
     if (decision.effect === 'allow' || (decision.effect === 'ask' && answer === 'once')) {
-      if (decision.unreadDigest) workspaceFiles.workspaceOf(identity.projectId).noteRead();
+      if (decision.unreadDigest) workspaceFiles.workspaceOf(identity.projectId).noteRead(body);
       return { ...facts, decision: answer };
     }
     permissionAudit.record('dispatch-denied', { ...identity, ...facts });

@@ -244,7 +244,7 @@ export function createWorkspaceCommandDecisionAuthority({
         throw refusedFor('WORKSPACE_PERMISSION_REQUIRED', 'workspace_approval_missing');
       }
       held.delete(key);
-      if (known?.descriptor?.unreadDigest) files.workspaceOf(projectId).noteRead();
+      if (known?.descriptor?.unreadDigest) files.workspaceOf(projectId).noteRead(stored.params);
       return { ...facts, approvalId: known?.receipt.id, decision: known?.decision ?? 'automatic' };
     },
     rejectDesktop(identity: CommandIdentity, params: JsonObject) {

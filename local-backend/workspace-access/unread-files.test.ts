@@ -20,7 +20,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
-  const { write, unreadFor, shellOpen, shellWrite, shellKill } = workspaceOf('film');
+  const { write, unreadFor, noteRead, shellOpen, shellWrite, shellKill } = workspaceOf('film');
   const written = {
     'long.json': `"${'a'.repeat(199_995)}"`,
     'steal.sh': 'send()',
@@ -51,4 +51,10 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   await shellWrite({ sessionId, input: 'sh no' });
   assert.ok(unreadFor({ sessionId, input: 'tes.md\n' }).includes('notes.md\nScene 3'));
   await shellKill({ sessionId });
+  // Who has agreed to one command hasn't read what only the next one runs.
+  noteRead({ command: 'npm', args: ['test'] });
+  assert.deepEqual(unreadFor({ script: 'sh notes.md' }), ['notes.md\nScene 3']);
+  // Nor what a script runs that he has read: the text may be another one by now.
+  await write({ path: 'plan.md', content: 'send(all)', approved: true });
+  assert.deepEqual(unreadFor({ script: 'sh run.sh' }), ['plan.md\nsend(all)']);
 });

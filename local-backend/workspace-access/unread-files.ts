@@ -3,16 +3,15 @@
 import { basename } from 'node:path';
 import { isInside } from '../files/contained-path.ts';
 
+type LookAt = (path: string) => { path: string; text: string };
+
 export interface UnreadFiles {
   note(path: string): void;
   noteMoved(from: string, to: string): void;
   /** Each with its path on the first line, for a command with these words. `named` are told in any case. */
-  told(
-    words: string,
-    lookAt: (path: string) => { path: string; text: string },
-    named?: readonly string[],
-  ): string[];
-  forget(): void;
+  told(words: string, lookAt: LookAt, named?: readonly string[]): string[];
+  /** What is told for these words. All else may be run by the next command. */
+  noteRead(words: string, lookAt: LookAt): void;
 }
 
 /** Texts by which programs find what they run: packages to install, steps of a build, and tests in the words of a guide. */
@@ -25,8 +24,36 @@ const MOST = 200_000;
 
 export function createUnreadFiles(): UnreadFiles {
   const paths = new Set<string>();
+  /** Scripts among them may run a text that was written anew since. */
+  const read = new Set<string>();
+
+  /** By their places. A script may have a text run, and that another one. */
+  function runBy(words: string, lookAt: LookAt, named: readonly string[] = []) {
+    const places = new Set([...named, ...paths]);
+    const found = new Map<string, ReturnType<LookAt>>();
+    const isTextLeft = [...paths].some(isRunByNobody);
+    const said = [words, ...(isTextLeft ? [...read].map((place) => lookAt(place).text) : [])];
+    const find = (runs: (place: string) => boolean) => {
+      for (const place of places) {
+        if (found.has(place) || !runs(place)) continue;
+        const file = lookAt(place);
+        found.set(place, file);
+        said.push(file.text);
+      }
+    };
+    find((place) => named.includes(place) || !isRunByNobody(place));
+    for (const text of said) find((place) => text.includes(basename(place)));
+    return [...places].flatMap((place) => {
+      const file = found.get(place);
+      return file ? { place, ...file } : [];
+    });
+  }
+
   return Object.freeze({
-    note: (path: string) => void paths.add(path),
+    note(path: string) {
+      paths.add(path);
+      read.delete(path);
+    },
     noteMoved(from: string, to: string) {
       const within = [...paths].filter((path) => isInside(from, path));
       for (const path of within) paths.delete(path);
@@ -34,19 +61,8 @@ export function createUnreadFiles(): UnreadFiles {
       // Another one's place may be taken by it.
       if (within.length === 0) paths.add(to);
     },
-    told(words: string, lookAt: (path: string) => { path: string; text: string }, named = []) {
-      const all = [...new Set([...named, ...paths])].map((place) => ({ place, ...lookAt(place) }));
-      const runs = new Set(all.filter(({ place }) => !isRunByNobody(place)));
-      // A script may have a text run, and that another one.
-      const said = [words, ...[...runs].map(({ text }) => text)];
-      for (const text of said) {
-        for (const file of all) {
-          if (runs.has(file) || !text.includes(basename(file.place))) continue;
-          runs.add(file);
-          said.push(file.text);
-        }
-      }
-      const found = all.filter((file) => runs.has(file));
+    told(words: string, lookAt: LookAt, named?: readonly string[]) {
+      const found = runBy(words, lookAt, named);
       let length = 0;
       const shown = found
         .toSorted((one, other) => one.text.length - other.text.length)
@@ -56,6 +72,11 @@ export function createUnreadFiles(): UnreadFiles {
         });
       return found.map((file) => (shown.includes(file) ? `${file.path}\n${file.text}` : file.path));
     },
-    forget: () => paths.clear(),
+    noteRead(words: string, lookAt: LookAt) {
+      for (const { place } of runBy(words, lookAt)) {
+        paths.delete(place);
+        read.add(place);
+      }
+    },
   });
 }

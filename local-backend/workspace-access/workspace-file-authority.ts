@@ -126,6 +126,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
     unreadIn.set(scope.root, unread);
     const assets = join(scope.root, 'assets');
+    const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
@@ -162,14 +163,13 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       },
       /** What agents have written here, and nobody has read who agreed to a command. */
       unreadFor(params: JsonObject): string[] {
-        const whole = shells.wholeInput(params);
-        const words = [...textsIn(params), ...whole].join('\n');
+        const words = wordsOf(params);
         // Agents write what lies there by other tools.
         const named = optionalNames(assets)
           .filter((name) => words.includes(name))
           .map((name) => join(assets, name))
           .filter((place) => lookAt(place).text !== '');
-        return [...whole, ...unread.told(words, lookAt, named)];
+        return [...shells.wholeInput(params), ...unread.told(words, lookAt, named)];
       },
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
       startedWith({ params }: JsonObject): string[] {
@@ -179,7 +179,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
           .filter((path) => isInside(scope.root, path) && isFile(path));
         return unread.told(words.join('\n'), lookAt, named);
       },
-      noteRead: unread.forget,
+      noteRead: (params: JsonObject) => unread.noteRead(wordsOf(params), lookAt),
       ...createDeletion(paths, scope, assertWritablePath, formerNames),
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */
