@@ -104,6 +104,7 @@ test('tall pictures that come to a canvas nobody has open reach into no row belo
 test('a browser copies an asset by itself, and never over another one unasked', async () => {
   const imported: { label: string; file: File; metadata?: object }[] = [];
   const noted: object[] = [];
+  const webPage = { sourceUrl: 'https://site.test/' };
   const authority = testBackend({
     projectNoteCardsOf: async (request: object) => void noted.push(request),
     projectReadWebFile: async () => new Blob(['x'], { type: 'image/png' }),
@@ -113,7 +114,7 @@ test('a browser copies an asset by itself, and never over another one unasked', 
         'asset:1': { label: 'A.png ' },
         'asset:2': { label: 'a 副本.png' },
         'asset:page': { writtenByAgent: true },
-        'asset:saved': { webPage: { sourceUrl: 'https://site.test/' } },
+        'asset:saved': { webPage },
       },
     }),
     projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
@@ -146,7 +147,7 @@ test('a browser copies an asset by itself, and never over another one unasked', 
   for (const name of ['page', 'saved']) await copy(undefined, name, `asset:${name}`);
   assert.deepEqual(
     imported.map(({ metadata }) => metadata),
-    [undefined, undefined, { writtenByAgent: true }, { ofOthers: true }],
+    [undefined, undefined, { writtenByAgent: true }, { webPage, ofOthers: true }],
     'what an agent has written stays known as such, and so does a page of the web',
   );
 });

@@ -1,7 +1,7 @@
 // An asset's way into another project, also where no host does it.
 import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { objectOf, pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { isByAgent, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
@@ -73,6 +73,8 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
   // Such a page doesn't run by itself there, either.
   const isOfAgent = isByAgent(source);
   const metadata = {
+    // Its relative addresses go by it.
+    ...pick(source, ['webPage']),
     ...(isOfAgent && { writtenByAgent: true }),
     ...(isTheirs({ type: 'file', data: source }) && { ofOthers: true }),
   };
