@@ -21,6 +21,8 @@ test('a result keeps everything of its placeholder but kind and data', () => {
   const marks = { canvasTags, ofOthers: true };
   const marked = { ...node, data: { ...node.data, ...marks } };
   assert.deepEqual(placeholderReplacement(marked).data, { ...targetData, ...marks });
+  const denied = { ...marked, data: { ...marked.data, targetData: { ...targetData, ofOthers: false } } };
+  assert.equal(placeholderReplacement(denied).data.ofOthers, true);
 });
 
 test('what is not ready, or no kind of node, is refused', () => {

@@ -9,12 +9,13 @@ import { editStoredCanvas, type StoredPlace } from '../../model/saving/edit-stor
 /** The result, with the id, the place, the size and the marks of its placeholder. */
 export function placeholderReplacement(node: CanvasNode): CanvasNode {
   if (node.type !== 'placeholder') throw new Error('PLACEHOLDER_IDENTITY_REQUIRED');
-  const { status, targetType: type, targetData } = dataOf(node);
+  const { status, targetType: type, targetData, ofOthers } = dataOf(node);
   if (status !== 'ready' || !type || !targetData) {
     throw new Error('PLACEHOLDER_REPLACEMENT_NOT_READY');
   }
   if (type === 'placeholder' || !nodeKind(type)) throw new Error('PLACEHOLDER_TARGET_UNSUPPORTED');
-  return { ...node, type, data: { ...marksOf(node), ...targetData } };
+  // Whoever has written the result there can't say that it is its user's own.
+  return { ...node, type, data: { ...marksOf(node), ...targetData, ...(ofOthers && { ofOthers }) } };
 }
 
 export async function materializePlaceholderNode(
