@@ -110,6 +110,14 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
     '连接器配置无效，请检查 ID 和程序的完整路径。',
     'Check the id and the whole path of the program.',
   ],
+  connector_inline_credentials_forbidden: [
+    '文件里写着密钥，不会这样保存。请从文件中删去密钥，再单独填写。',
+    'There is a key in this file, which isn’t kept that way. Take it out there, and enter it by itself.',
+  ],
+  connector_credential_unavailable: [
+    '缺少服务的密钥。请填写密钥，或设置保存它的环境变量。',
+    'The key of the service is missing. Enter it, or set the environment variable that holds it.',
+  ],
   connector_conflict: ['已有使用此 ID 的连接器。', 'There is a connector with this id.'],
   connector_not_found: ['连接器已不存在。', 'This connector is gone.'],
   connector_executable_unavailable: ['找不到连接器的程序。', 'Its program was not found.'],
