@@ -179,8 +179,11 @@ export function createCommands(
     },
     /** At the playhead, whatever is chosen: music still is once it was put in. */
     title: (text: string) => write(text, undefined),
-    /** Of the line that is chosen. */
-    subtitle: (text: string) => write(text, chosenLine(film(), chosen())),
+    /** Of the line that is chosen: what is said in it, where that is known. */
+    subtitle(text: string) {
+      const line = chosenLine(film(), chosen());
+      write((line && media.get(line.mediaId)?.words) || text, line);
+    },
     /** Of all that is said in the film. They are chosen then, to be read over or put into another language. */
     subtitles() {
       const lines = film()

@@ -161,7 +161,7 @@ test('what is said becomes subtitles, and those of another language take the pla
 
 test('a sound that is chosen gets its subtitle; a title comes to the playhead all the same', () => {
   const editor = createClipEditor(() => {});
-  const media = { get: () => undefined } as unknown as MediaStore;
+  const media = { get: () => ({ words: 'Good morning' }) } as unknown as MediaStore;
   const { title, subtitle } = createCommands({ editor, media }, () => {});
   const said = ['one', 'two'].map((id, at) => ({ ...clip(id, 1 + 2 * at), trackId: 'a1' }));
   editor.load(
@@ -180,10 +180,11 @@ test('a sound that is chosen gets its subtitle; a title comes to the playhead al
     each.startTime,
     each.duration,
     captionLook(each, editor.frame()).position,
+    each.text,
   ]);
   assert.deepEqual(looks, [
-    ['t2', 1, 3, 'center'],
-    ['t1', 1, 2, 'bottom'],
-    ['t1', 3, 2, 'bottom'],
+    ['t2', 1, 3, 'center', 'Hello'],
+    ['t1', 1, 2, 'bottom', 'Good morning'],
+    ['t1', 3, 2, 'bottom', 'Good morning'],
   ]);
 });
