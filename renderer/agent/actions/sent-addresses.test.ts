@@ -328,6 +328,9 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.deepEqual(await tells(diary, undefined, false), []);
   const manyTools = (at: number) => `connector.weather.of-day-${at}.forecast`;
   assert.equal((await tells(diary, undefined, true, manyTools)).length, 1, 'each piece by another tool');
+  const named = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
+  const notes = Object.fromEntries(diary.map((day) => [day, 1]));
+  assert.notEqual(await named.carrying(oneTool(), { notes }, async () => canvas, true), undefined);
   // What it wasn't told after all counts for nothing.
   const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const isAsked = async (context: string) =>

@@ -165,7 +165,7 @@ export function createSentAddresses(
   /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
   function isToldTexts(method: string, params: JsonObject, canvas: unknown): boolean {
     const server = serverOf(method);
-    const given = textsIn(params).join(' ');
+    const given = wordsGiven(params).join(' ');
     // He is asked once for a message, and about what there is to read.
     if (wereAgreed.has(server) || given.trim() === '') return false;
     const words = `${told.get(server) ?? ''} ${given}`;
@@ -225,7 +225,7 @@ export function createSentAddresses(
     begin,
     hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
       const server = serverOf(method);
-      if (askedOf.get(server) === textsIn(params).join(' ')) wereAgreed.add(server);
+      if (askedOf.get(server) === wordsGiven(params).join(' ')) wereAgreed.add(server);
       unread.push({ method, params, result, mutates });
     },
     async carrying(
@@ -266,7 +266,7 @@ export function createSentAddresses(
       });
       asked = carrying ?? '';
       if (carrying || !isToldStranger || !isToldTexts(method, params, canvas)) return carrying;
-      return textsIn(params).sort((one, other) => other.length - one.length)[0];
+      return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
     async isTelling(address: string, canvas: unknown) {
       if (isOwn(address)) return false;
@@ -283,6 +283,15 @@ export function createSentAddresses(
 
 const hearerOf = (method: string, { id }: JsonObject, address: string): string =>
   method === READS_RESOURCE ? `server ${id}` : ownerOf(address);
+
+/** Names of members may hold a text as well as what stands in them. */
+const wordsGiven = (value: unknown): string[] =>
+  isText(value)
+    ? [value]
+    : Object.entries(Object(value)).flatMap(([name, member]) => [
+        ...(Array.isArray(value) ? [] : [name]),
+        ...wordsGiven(member),
+      ]);
 
 /** What a connected server does with an address that it is given, only its maker knows. */
 function openedBy(method: string, params: JsonObject): string[] {
