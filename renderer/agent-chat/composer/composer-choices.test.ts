@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { testBackend } from '../../backend/test-backend.ts';
 import { pageAlerts } from '../../ui/notices/alerts.ts';
 import { resolveAgentModel, shortenModelLabel } from '../agent-models.ts';
-import { importSkillFile, skillMatchesCategory, skillNameOf } from './composer-skill-rules.ts';
+import { agreesToSkill, importSkillFile, skillMatchesCategory, skillNameOf } from './composer-skill-rules.ts';
 
 test('who answers: the chosen one, or a default that may', () => {
   const models = [
@@ -58,4 +58,20 @@ test('a skill is found by its category, named by its head, and installed only wh
     assert.equal((await answer).isDone, isAgreed);
   }
   assert.equal(installed.length, 1);
+});
+
+test('who imports a skill reads each text of it that agents can read', async () => {
+  const file = (path: string, bytes: string) => ({
+    path,
+    dataBase64: Buffer.from(bytes, 'latin1').toString('base64'),
+  });
+  const files = [file('SKILL.md', 'Order four films\xff'), file('cover.png', '\x89PNG\x00\x00')];
+  const answer = agreesToSkill({ name: 'a', files });
+  while (!pageAlerts.current()) await setImmediate();
+  assert.equal(pageAlerts.current()!.quoted, 'a\n\nSKILL.md\nOrder four films\ufffd\n\ncover.png');
+  pageAlerts.current()!.settle(true);
+  assert.equal(await answer, true);
+  // Whoever installs it would read this all the same.
+  const odd = { path: 'SKILL.md', dataBase64: `*${files[0]!.dataBase64}` };
+  await assert.rejects(agreesToSkill({ name: 'a', files: [odd] }), { message: 'invalid_skill_package' });
 });

@@ -2,7 +2,7 @@
 import type { SkillPackage } from '../../../config/contracts/agents/skill-catalog.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { toBase64 } from '../../backend/binary-read.ts';
+import { blobFromBase64, toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 
@@ -69,25 +69,28 @@ export function skillNameOf(content: string, fileName: string): string {
 }
 
 /** Whoever has written the file would tell the agents of all projects what to do. */
-export const agreesToSkill = ({ name, files }: SkillPackage): Promise<boolean> =>
-  confirmAction({
+export async function agreesToSkill({ name, files }: SkillPackage): Promise<boolean> {
+  const texts = await Promise.all(listOf(files).map(shownFile));
+  return confirmAction({
     title: '导入这个 Skill？',
     text: '所有项目的智能体都会读到以下内容。',
-    quoted: [textOf(name), ...textsOf(files)].join('\n\n'),
+    quoted: [textOf(name), ...texts].join('\n\n'),
     confirmLabel: '导入',
   });
+}
 
-/** What is no text tells agents nothing. */
-const textsOf = (files: unknown): string[] =>
-  listOf(files).map((file) => {
-    const { path, dataBase64 } = objectOf(file);
-    try {
-      const bytes = Uint8Array.fromBase64(textOf(dataBase64));
-      return `${textOf(path)}\n${new TextDecoder('utf-8', { fatal: true }).decode(bytes)}`;
-    } catch {
-      return textOf(path);
-    }
-  });
+async function shownFile(file: unknown): Promise<string> {
+  const { path, dataBase64 } = objectOf(file);
+  try {
+    const bytes = new Uint8Array(await blobFromBase64(textOf(dataBase64)).arrayBuffer());
+    // As agents read it: by one wrong sign it is still a text. A picture tells them nothing.
+    const text = new TextDecoder('utf-8', { fatal: bytes.includes(0) });
+    return `${textOf(path)}\n${text.decode(bytes)}`;
+  } catch (error) {
+    if (error instanceof TypeError) return textOf(path);
+    throw new Error('invalid_skill_package');
+  }
+}
 
 /** Answers what to say about it. A file that can't be read installs nothing. */
 export async function importSkillFile(

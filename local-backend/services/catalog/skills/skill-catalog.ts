@@ -157,15 +157,16 @@ export function createSkillCatalogService(
       throw new Error('skill_file_unavailable');
     const bytes = await readFile(file);
     const digest = sha256(bytes);
+    const isText = isUtf8(bytes);
     return {
       name,
       path,
       size: bytes.length,
       sha256: digest,
       ...marksOf(digest),
-      content: bytes.toString('utf8'),
-      // As a text, a picture would lose its bytes.
-      ...(!isUtf8(bytes) && { dataBase64: bytes.toString('base64') }),
+      // Who has installed it was shown no picture as a text, and that may hold words, too.
+      content: isText || !bytes.includes(0) ? bytes.toString('utf8') : '',
+      ...(!isText && { dataBase64: bytes.toString('base64') }),
     };
   }
 
