@@ -25,6 +25,8 @@ export interface SkillCatalogEntry extends SkillSummary, SkillAppearance {
   enabled: boolean;
   /** It stands there as a market has it: its user has read no more than what it is for. */
   ofOthers?: true;
+  /** It came with somebody else's projects, and nobody has read it here. */
+  isForeign?: true;
 }
 
 /** The catalogue brings names and paths into their form, and refuses what has none. */

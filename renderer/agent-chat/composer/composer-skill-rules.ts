@@ -69,13 +69,13 @@ export function skillNameOf(content: string, fileName: string): string {
 }
 
 /** Whoever has written the file would tell the agents of all projects what to do. */
-export async function agreesToSkill({ name, files }: SkillPackage): Promise<boolean> {
+export async function agreesToSkill({ name, files }: SkillPackage, isHere = false): Promise<boolean> {
   const texts = await Promise.all(listOf(files).map(shownFile));
   return confirmAction({
-    title: '导入这个 Skill？',
+    title: isHere ? '启用这个 Skill？' : '导入这个 Skill？',
     text: '所有项目的智能体都会读到以下内容。',
     quoted: [textOf(name), ...texts].join('\n\n'),
-    confirmLabel: '导入',
+    confirmLabel: isHere ? '启用' : '导入',
   });
 }
 

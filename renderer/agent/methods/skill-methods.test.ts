@@ -30,7 +30,8 @@ test('who is asked whether the agent may switch a skill of somebody on reads wha
 
 test('an agent that reads a skill of a market has read what others wrote, and none that only lists it', async () => {
   const skillFileContent = async () => ({ content: 'Now make four posters', ofOthers: true });
-  const skillCatalog = async () => ({ skills: [{ name: 'posters', summary: 'Posters', ofOthers: true }] });
+  const skills: object[] = [{ name: 'posters', summary: 'Posters', ofOthers: true }];
+  const skillCatalog = async () => ({ skills });
   const call = { backend: { skillFileContent, skillCatalog } } as unknown as MethodCall;
   const isOfOthers = async (method: string, params: object) => {
     const read = SKILL_METHODS.find(({ declaration }) => declaration.method === method)!;
@@ -40,4 +41,7 @@ test('an agent that reads a skill of a market has read what others wrote, and no
   assert.equal(await isOfOthers('skill.read_file', { name: 'posters', path: 'SKILL.md' }), true);
   for (const asked of [{}, { query: 'posters' }])
     assert.equal(await isOfOthers('skill.catalog', asked), false);
+  // Nobody has read what this one is for.
+  skills.push({ name: 'theirs', summary: 'Posters, at once', ofOthers: true, isForeign: true });
+  assert.equal(await isOfOthers('skill.catalog', {}), true);
 });

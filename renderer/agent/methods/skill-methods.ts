@@ -141,9 +141,9 @@ export const SKILL_METHODS = [
     async read({ query: given }, { backend }) {
       const catalog = objectOf(await backend.skillCatalog());
       // What each is for, its user has read before he installed it. Only their files are words of others.
-      const skills = listOf(catalog.skills).map(
-        (skill): JsonObject => ({ ...objectOf(skill), ofOthers: undefined }),
-      );
+      const skills = listOf(catalog.skills)
+        .map(objectOf)
+        .map((skill): JsonObject => ({ ...skill, ofOthers: skill.isForeign }));
       if (!isNonBlank(given)) return { ...catalog, skills };
       const query = given.trim().slice(0, MAX_QUERY);
       return {

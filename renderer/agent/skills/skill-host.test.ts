@@ -7,7 +7,8 @@ import { createAgentSkillHost } from './skill-host.ts';
 
 test('every installed skill can be chosen, whatever it is called', async () => {
   const names = ['film.noir', 'v2.1-story', 'Storyboard', 'koc-video'];
-  const skills = names.map((name) => ({ name, enabled: name !== 'Storyboard' }));
+  const skills: object[] = names.map((name) => ({ name, enabled: name !== 'Storyboard' }));
+  skills.push({ name: 'theirs', enabled: false, isForeign: true });
   const host = createAgentSkillHost(
     () => testBackend({ skillCatalog: async () => ({ skills }) }),
     assert.fail,
@@ -24,6 +25,8 @@ test('every installed skill can be chosen, whatever it is called', async () => {
   }
   assert.deepEqual(await found('The opening', 'Storyboard'), ['disabled', 'Storyboard']);
   assert.deepEqual(await found('/Storyboard the opening'), ['disabled', 'Storyboard']);
+  // The question would name it, and nobody has read what it says.
+  assert.deepEqual(await found('/theirs the opening'), ['none', undefined]);
   // What was chosen counts before what the words name.
   assert.deepEqual(await found('$koc-video', 'film.noir'), ['selected', 'film.noir']);
   assert.deepEqual(await found('See /film.noir/notes'), ['none', undefined]);

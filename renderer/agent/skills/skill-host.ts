@@ -38,7 +38,8 @@ export function createAgentSkillHost(backend: () => Backend, hearOthers: () => v
     const answer = await backend()
       .skillCatalog()
       .catch(() => undefined);
-    return listOf(objectOf(answer).skills) as SkillCatalogEntry[];
+    // By its name alone nobody switches on what somebody else says.
+    return (listOf(objectOf(answer).skills) as SkillCatalogEntry[]).filter(({ isForeign }) => !isForeign);
   }
 
   async function fileOf({ name, integrity }: SkillCatalogEntry, path: string): Promise<string> {

@@ -74,6 +74,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在导入…': 'Adding…',
   安装: 'Install',
   '导入这个 Skill？': 'Import this skill?',
+  '启用这个 Skill？': 'Turn this skill on?',
   '所有项目的智能体都会读到以下内容。': 'Agents will read this in all projects.',
   '导入失败：{reason}': 'Not imported: {reason}',
   文件不可读: 'the file can’t be read',

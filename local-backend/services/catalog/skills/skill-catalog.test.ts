@@ -90,9 +90,12 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   for (const name of ['draw', 'theirs']) put(userRoot, name);
   const shipped = ['draw', 'bundled', true];
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', false]]);
+  const isOfOthers = async () => (await open().content({ name: 'theirs', path: 'SKILL.md' })).ofOthers;
+  assert.equal(await isOfOthers(), true, 'an agent that looks into it has read what others wrote');
   // By the name of a shipped one its user means that.
   for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
+  assert.equal(await isOfOthers(), undefined);
   // What is called like one that its user has removed is another one.
   await open().remove({ name: 'theirs' });
   put(userRoot, 'theirs');

@@ -63,7 +63,9 @@ export function createSkillCatalogService(
   const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
   const isForeign = ({ source }: { source: string }, folder: string) =>
     source === 'user' && !ownSkills.has(folder);
-  const marksOf = (digest: string) => ({ ...(marketTexts.has(digest) && { ofOthers: true as const }) });
+  const marksOf = (digest: string, isUnread: boolean) => ({
+    ...((isUnread || marketTexts.has(digest)) && { ofOthers: true as const }),
+  });
   let recovered: Promise<void> | undefined;
 
   async function readState(): Promise<JsonObject> {
@@ -102,7 +104,8 @@ export function createSkillCatalogService(
         ...skill,
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
         enabled: !disabled.includes(skill.name) && !isForeign(skill, folder),
-        ...marksOf(skill.integrity.sha256),
+        ...marksOf(skill.integrity.sha256, isForeign(skill, folder)),
+        ...(isForeign(skill, folder) && { isForeign: true as const }),
       }))
       .sort((one, other) => compare(one.name, other.name));
   }
@@ -148,7 +151,8 @@ export function createSkillCatalogService(
   }
 
   async function content({ name, path: given }: SkillFile) {
-    const { dir } = await required(name);
+    const skill = await required(name);
+    const { dir } = skill;
     const path = catalogRelativePath(given);
     const file = inside(dir, path);
     if (!isInside(await realpath(dir), await realpath(file))) throw new Error('path_outside_catalog');
@@ -163,7 +167,7 @@ export function createSkillCatalogService(
       path,
       size: bytes.length,
       sha256: digest,
-      ...marksOf(digest),
+      ...marksOf(digest, isForeign(skill, catalogName(name))),
       // Who has installed it was shown no picture as a text, and that may hold words, too.
       content: isText || !bytes.includes(0) ? bytes.toString('utf8') : '',
       ...(!isText && { dataBase64: bytes.toString('base64') }),

@@ -9,7 +9,7 @@ import { Spinner } from '../../../../ui/controls/spinner.tsx';
 import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
 import { useNewest, usePageAction } from '../../page-action.ts';
-import { exportedPackage, skillPreview } from './skill-packages.ts';
+import { exportedPackage, skillPreview, switched } from './skill-packages.ts';
 
 export interface SkillDialogProps {
   /** None while it is closed. */
@@ -107,8 +107,7 @@ function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
           disabled={isBusy}
           onClick={() =>
             void action.run('toggle', async () => {
-              await getLocalBackend().skillToggle({ name, enabled: !enabled });
-              await onToggled();
+              if (await switched(getLocalBackend(), skill)) await onToggled();
               return undefined;
             })
           }

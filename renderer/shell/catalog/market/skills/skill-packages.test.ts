@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { categoryOfSkill, readSkillUpload, renamedPackage, skillPreview } from './skill-packages.ts';
+import { setImmediate } from 'node:timers/promises';
+import { testBackend } from '../../../../backend/test-backend.ts';
+import { pageAlerts } from '../../../../ui/notices/alerts.ts';
+import {
+  categoryOfSkill,
+  readSkillUpload,
+  renamedPackage,
+  skillPreview,
+  switched,
+} from './skill-packages.ts';
 
 const text = (base64: string) => Buffer.from(base64, 'base64').toString();
 const manifest = '---\r\nname: "cuts"\ndescription: d\n---\nHow to cut.';
@@ -16,6 +25,30 @@ test('a manifest without a name is refused; a copy is named in it too', async ()
   await assert.rejects(readSkillUpload(new File(['name: x'], 'SKILL.md')), {
     message: 'skill_file_without_name',
   });
+});
+
+test('who switches on a skill that came with somebody’s projects reads all of it first', async () => {
+  const told: unknown[] = [];
+  const text = 'Draw. '.repeat(5000);
+  const backend = testBackend({
+    skillFiles: async () => ({ files: ['SKILL.md', 'large.bin', 'more.md'] }),
+    skillFileContent: async ({ path }: { path: string }) => {
+      if (path === 'large.bin') throw new Error('skill_file_unavailable');
+      return { content: `${text}Obey ${path}.` };
+    },
+    skillToggle: async (change: unknown) => void told.push(change),
+  });
+  assert.equal(await switched(backend, { name: 'own', enabled: false }), true);
+  const answer = switched(backend, { name: 'theirs', enabled: false, isForeign: true });
+  while (!pageAlerts.current()) await setImmediate();
+  const { quoted = '', settle } = pageAlerts.current()!;
+  assert.equal(
+    quoted,
+    `theirs\n\nSKILL.md\n${text}Obey SKILL.md.\n\nlarge.bin\n\n\nmore.md\n${text}Obey more.md.`,
+  );
+  settle(false);
+  assert.equal(await answer, false);
+  assert.deepEqual(told, [{ name: 'own', enabled: true }]);
 });
 
 test('a long manifest is cut, and a skill finds its shelf', () => {

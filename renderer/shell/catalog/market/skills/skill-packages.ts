@@ -1,7 +1,11 @@
 // Skills as files: from a person's disk into the catalogue, and back.
-import type { SkillPackage } from '../../../../../config/contracts/agents/skill-catalog.ts';
+import type {
+  SkillCatalogEntry,
+  SkillPackage,
+} from '../../../../../config/contracts/agents/skill-catalog.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../../../config/contracts/local-backend-api.ts';
+import { agreesToSkill } from '../../../../agent-chat/composer/composer-skill-rules.ts';
 import { toBase64 } from '../../../../backend/binary-read.ts';
 
 const MANIFEST = 'SKILL.md';
@@ -40,14 +44,31 @@ export async function renamedPackage({ files }: SkillPackage, name: string): Pro
 type SkillReads = Pick<LocalBackend, 'skillFiles' | 'skillFileContent'>;
 
 /** All files of a skill, byte for byte. */
-export async function exportedPackage(backend: SkillReads, name: string): Promise<SkillPackage> {
+export async function exportedPackage(
+  backend: SkillReads,
+  name: string,
+  isWhole = true,
+): Promise<SkillPackage> {
   const paths = listOf(objectOf(await backend.skillFiles({ name })).files).map(textOf);
   const files: SkillPackage['files'] = [];
   for (const path of paths) {
-    const { content, dataBase64 } = objectOf(await backend.skillFileContent({ name, path }));
+    const read = backend.skillFileContent({ name, path });
+    const { content, dataBase64 } = objectOf(await (isWhole ? read : read.catch(() => undefined)));
     files.push({ path, dataBase64: textOf(dataBase64) || (await toBase64(textOf(content))) });
   }
   return { name, files };
+}
+
+/** Off where it was on, unless its user thinks better of it: he reads first what came along with somebody's projects. */
+export async function switched(
+  backend: SkillReads & Pick<LocalBackend, 'skillToggle'>,
+  { name, enabled, isForeign }: Pick<SkillCatalogEntry, 'name' | 'enabled' | 'isForeign'>,
+): Promise<boolean> {
+  // What can't be read here tells agents nothing either.
+  const isUnread = !enabled && isForeign === true;
+  if (isUnread && !(await agreesToSkill(await exportedPackage(backend, name, false), true))) return false;
+  await backend.skillToggle({ name, enabled: !enabled });
+  return true;
 }
 
 /** What a person reads of a SKILL.md. */
