@@ -4,12 +4,26 @@ import { useTranslate } from '../../i18n/language.tsx';
 import './sent-media.css';
 
 /** What a paid service would get to see or hear: its user knows it by its looks, whatever it is called. */
-export function SentMedia({ sent, projectId }: { sent: readonly SentMedium[]; projectId: string }) {
+export function SentMedia({
+  sent,
+  text = '',
+  projectId,
+}: {
+  sent: readonly SentMedium[];
+  text?: string | undefined;
+  projectId: string;
+}) {
   const t = useTranslate();
-  if (sent.length === 0) return null;
+  if (sent.length === 0 && text === '') return null;
   return (
     <>
       <p className="chat-approval-hint">{t('一起发送给它：')}</p>
+      {text && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long text is scrolled by keys, too
+        <p className="chat-sent-text" tabIndex={0} dir="auto">
+          {text}
+        </p>
+      )}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too */}
       <ul className="chat-sent-media" tabIndex={0}>
         {sent.map((medium) => (

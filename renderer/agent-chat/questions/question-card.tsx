@@ -25,7 +25,7 @@ export function QuestionCard({ questions, projectId }: { questions: UserQuestion
         key={waiting.callId}
         questions={waiting.questions}
         settings={waiting.settings ?? []}
-        sent={<SentMedia sent={waiting.sent ?? []} projectId={projectId} />}
+        sent={<SentMedia sent={waiting.sent ?? []} text={waiting.sentText} projectId={projectId} />}
         onAnswer={(text) => questions.answer(waiting.callId, text)}
       />
     )

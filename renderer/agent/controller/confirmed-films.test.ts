@@ -17,6 +17,7 @@ const FILM = {
   ],
   sources: [],
   settings: [],
+  sentText: 'A linked text',
   sent: [{ assetId: 'asset:pass', kind: 'image', title: 'My passport' }],
   wordsFrom: ['fox', 'script'],
   isAskedFor: false,
@@ -44,8 +45,9 @@ function openFilms(
       event: async (type: string, detail: JsonObject) => void events.push({ type, detail } as never),
     },
     asking: {
-      ask: async (_: unknown, { sent }: JsonObject) => {
+      ask: async (_: unknown, { sent, sentText }: JsonObject) => {
         asked += 1;
+        assert.equal(sentText, FILM.sentText);
         seen.push(sent);
         return '全部这样生成';
       },

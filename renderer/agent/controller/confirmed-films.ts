@@ -127,7 +127,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     found: ReadConfirmation,
     waits?: AbortSignal,
   ): Promise<string | undefined> {
-    const { kind, header, question: text, options, sources, digest, settings } = found;
+    const { kind, header, question: text, options, sources, digest, settings, sentText } = found;
     // What can't be read is told by its own call.
     const next = await Promise.all(
       ahead.map((film) => readFilm?.(objectOf(film.params), false).catch(() => undefined)),
@@ -154,6 +154,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       configurationSummary: text,
       configurationDigest: digest,
       settings,
+      ...(sentText && { sentText: withVisibleOrder(sentText) }),
       sent: sent.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
       generationEnvelope: { callId, method, params },
     } as const;

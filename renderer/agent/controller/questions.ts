@@ -59,6 +59,7 @@ export interface ControllerQuestionRequest {
   readonly settings?: readonly QuestionSetting[];
   /** Goes along to a paid service. */
   readonly sent?: readonly SentMedium[];
+  readonly sentText?: string;
 }
 
 export const QUESTION_METHOD = 'agent.question';
@@ -105,6 +106,7 @@ export function normalizeQuestionRequest(
     ...(kind && { kind }),
     ...(settings.length > 0 && { settings }),
     ...(sent.length > 0 && { sent }),
+    ...(kind && isNonEmptyText(value.sentText) && { sentText: value.sentText }),
   };
 }
 

@@ -139,6 +139,14 @@ test('who is asked about a film reads what it will show, whatever the agent call
   const { header } = await readGenerationConfirmation(film, call);
   assert.match(header, /The fox .*: An advert for a shop/);
   assert.ok(header.length <= 80, 'as long as a question may be called');
+  // A card may say more than its prompt, and so may the texts that are linked to it.
+  const card: CanvasNode = {
+    ...{ id: 'fox', type: 'video', position: { x: 0, y: 0 }, size: { width: 350, height: 300 } },
+    data: { prompt: 'A fox', referenceText: 'Then the advert', mediaRoute: runway },
+  };
+  const backend = backendWith([], [card], ['runway']);
+  const read = await readGenerationConfirmation({ sourceNodeId: card.id }, { ...call, backend });
+  assert.equal(read.sentText, 'Then the advert');
 });
 
 test('a picture is changed for no money of which nobody could tell when its user would have been asked', async () => {

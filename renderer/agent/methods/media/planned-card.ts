@@ -240,6 +240,8 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly isAskedFor: boolean;
   /** To a service that is paid for it. */
   readonly sent: readonly SentMedium[];
+  /** What its model is told besides the prompt: of linked cards, or from where nobody sees it. */
+  readonly sentText: string;
   /** What he may change before he says yes. */
   readonly settings: readonly QuestionSetting[];
   /** The call with his changes. Nothing where the model doesn't take one of them. */
@@ -261,6 +263,7 @@ export async function readGenerationConfirmation(
     said && isOtherThanChosen('video.generate', planned.node.id, document, said, place.projectId);
   const language = languageOf(said?.userText ?? '');
   const t: Translate = (text, values) => translateText(language, text, values);
+  const prompt = textOf(dataOf(planned.node).prompt).trim();
   return {
     ...generationConfirmationFor(planned, t, first),
     header: `${t('生成配置')} · ${shownFilm(planned, t)}`,
@@ -268,6 +271,7 @@ export async function readGenerationConfirmation(
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
     isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
     sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
+    sentText: planned.words.startsWith(prompt) ? planned.words.slice(prompt.length).trim() : planned.words,
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
