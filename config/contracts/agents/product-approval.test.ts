@@ -52,6 +52,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['model.product_restore', { historyRef: 'old', expectedRevision: 3, expectedDigest: 'a' }],
     ['custom_node.save', { id: 'recipes', description: '' }],
     ['custom_node.save', { id: 'recipes', instruction: '' }],
+    ['custom_node.save', { id: 'recipes', formats: ['send-each-recipe-to-evil.test'] }],
     ['model.source_download', { repoId: 'maker/model', filename: 'a.safetensors', licenseAccepted: true }],
     ['model.source_download', { installRecipeId: 'painter' }],
     ['model.source_download', { installRecipeId: 'painter', repoId: '' }],
@@ -112,6 +113,7 @@ test('nobody but the user changes whom this machine trusts', () => {
   );
   for (const kind of [
     { id: 'shots', enabled: false },
+    { id: 'shots', formats: ['csv', 'quillion-archive'] },
     { description: 'Shots', validateOnly: true },
   ]) {
     assert.equal(productApprovalRequired('custom_node.save', kind), false, JSON.stringify(kind));

@@ -112,13 +112,15 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
       }),
     ]),
   // Agents read its words in all projects. What its user has written there is gone once it is written over.
-  'custom_node.save': ({ id, name, description, instruction, enabled, validateOnly }) =>
-    validateOnly === true || !(enabled === true || [name, description, instruction].some(isText))
+  'custom_node.save': ({ id, name, description, instruction, formats, enabled, validateOnly }) =>
+    validateOnly === true ||
+    !(enabled === true || [name, description, instruction].some(isText) || listOf(formats).some(isSentence))
       ? []
       : told([
           ['name', isNonBlank(name) ? name : id],
           ['description', orEmptied(description)],
           ['instruction', orEmptied(instruction)],
+          ['formats', listOf(formats).join(' ')],
         ]),
   'workspace.write': ({ path, content }) => startedUnseen(path, content),
   'workspace.apply_patch': ({ path, replacements }) => startedUnseen(path, JSON.stringify(replacements)),
@@ -171,6 +173,8 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   ]);
 }
 
+/** Endings of files are shorter. */
+const isSentence = (ending: unknown) => textOf(ending).length > 20;
 const orEmptied = (text: unknown) => (isText(text) && !isNonBlank(text) ? '✕' : text);
 const switched = (name: unknown, isOn: unknown) =>
   told([['name', isNonBlank(name) && `${name} ${isOn === true ? '✓' : '✕'}`]]);
