@@ -52,6 +52,11 @@ function headingOf({ isDeletion, targets, method, order }: WaitingApproval): str
   return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
 }
 
+const rememberLabelOf = ({ call, forAnyArguments }: WaitingApproval): string => {
+  if (call) return '始终允许此工具';
+  return forAnyArguments ? '始终允许（本项目的同一脚本，不限参数）' : '始终允许（本项目的同一命令）';
+};
+
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
 export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
   const { waiting } = useStore(questions.state);
@@ -203,7 +208,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             allowRequestApproval={mayAllowAll || mayAllowForGood}
             onDecision={decide}
             {...(mayAllowForGood && {
-              rememberLabel: waiting.call ? '始终允许此工具' : '始终允许（本项目的同一命令）',
+              rememberLabel: rememberLabelOf(waiting),
             })}
           />
         )}

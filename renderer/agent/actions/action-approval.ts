@@ -106,6 +106,7 @@ export async function askUser(
       targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),
       ...(intent && { intent }),
       ...(called && { call: called }),
+      ...(shown.forAnyArguments && { forAnyArguments: true }),
       ...(order && {
         order: {
           ...order,

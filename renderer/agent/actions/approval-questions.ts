@@ -30,6 +30,8 @@ export interface WaitingApproval {
   readonly mayAllowAll: boolean;
   /** Whether the very same can be allowed for good, in this project. */
   readonly mayAllowForGood: boolean;
+  /** And then with other arguments, too. */
+  readonly forAnyArguments?: boolean;
   /** The user may say what is to be different, and is asked again. */
   readonly isAdjustable?: boolean;
   /** It is no longer what was asked about first. */

@@ -71,6 +71,8 @@ export interface MethodPreview {
   readonly isAllowed?: boolean;
   /** He can allow the very same for good. */
   readonly mayAllowForGood?: boolean;
+  /** And then with other arguments, too. */
+  readonly forAnyArguments?: boolean;
 }
 
 /** He agrees to these files as he has read them. */

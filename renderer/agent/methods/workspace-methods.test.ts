@@ -50,6 +50,19 @@ test('with any command the user reads what agents have written since the last on
   );
 });
 
+test('who may allow a script for good hears that it may be given other arguments then', async () => {
+  const told = async (resource: string) => {
+    const permission = { effect: 'ask', save: [{ action: 'shell', resource }] };
+    const methods = createWorkspaceMethods(async () => Response.json({ ok: true, permission }));
+    const run = methods.find(({ declaration }) => declaration.method === 'workspace.run_command')!;
+    const call = { place: { projectId: 'film' }, actionId: 'a' } as MethodCall;
+    const seen = await run.preview!({ command: 'git', args: ['status'] }, call);
+    return [seen.mayAllowForGood, seen.forAnyArguments];
+  };
+  assert.deepEqual(await told('npm run lint'), [true, undefined]);
+  assert.deepEqual(await told('python manage.py *'), [true, true]);
+});
+
 test('what is written where programs start by themselves is put to the user, with all of it', async () => {
   const asked: unknown[] = [];
   const written = 'kit/modules.py\nimport os';

@@ -245,8 +245,10 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     const told = new Set([commandText(method, params), ...scripts, ...listOf(unread).map(String)]);
     const targets = [...told].map((title, at) => ({ id: `${method}-${at}`, title }));
     const documentHash = [contentDigest, unreadDigest].filter(isText).join(' ');
+    const forAnyArguments = listOf(save).some((rule) => textOf(objectOf(rule).resource).endsWith(' *'));
     return {
       ...{ data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 },
+      ...(forAnyArguments && { forAnyArguments }),
       ...(documentHash && { documentHash }),
     };
   }

@@ -49,6 +49,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'For this request {count} were ordered from paid services already. You decide about any more.',
   '全部通过（本次请求同类操作）': 'Allow all of this kind for this request',
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
+  '始终允许（本项目的同一脚本，不限参数）': 'Always allow this script in this project, with any arguments',
   始终允许此工具: 'Always allow this tool',
   '确认删除 {count} 项': 'Delete these? ({count})',
   '从时间线移除？画布上的素材不变': 'Take these off the timeline? What is on the canvas stays',
