@@ -8,6 +8,13 @@ const LOOPBACK: readonly string[] = ['127.0.0.1', 'localhost', '[::1]'];
 
 export const isLoopbackHost = (hostname: string): boolean => LOOPBACK.includes(hostname);
 
+/** Whether a program that is started with it speaks to others: it tells them what it is told. */
+export function namesServiceFarAway(argument: string): boolean {
+  const [address] = /\b(?:https?|wss?):\/\/\S+/i.exec(argument) ?? [];
+  const host = URL.parse(address ?? '')?.hostname;
+  return host !== undefined && !isLoopbackHost(host);
+}
+
 /** The origin of a loopback http or ws address without credentials; `label` begins the error code. */
 export function assertLoopbackUrl(value: unknown, label = 'local_service_url'): string {
   const url = URL.parse(String(value));

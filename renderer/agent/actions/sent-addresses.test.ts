@@ -331,6 +331,8 @@ test('a service far away whose tool only reads is asked questions, and told no t
   const named = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const notes = Object.fromEntries(diary.map((day) => [day, 1]));
   assert.notEqual(await named.carrying(oneTool(), { notes }, async () => canvas, true), undefined);
+  const ofPlugin = (at: number) => `weather.of-day-${at}`;
+  assert.equal((await tells(diary, undefined, true, ofPlugin)).length, 1, 'also of a plug-in');
   // What it wasn't told after all counts for nothing.
   const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const isAsked = async (context: string) =>

@@ -70,8 +70,12 @@ const MOST_FIRST_LOOKS = 40;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 
-/** A tool may have points in its name. */
-const serverOf = (method: string): string => method.split('.', 2).join('.');
+/** A tool may have points in its name. Those of plug-ins begin with the name of theirs. */
+const serverOf = (method: string): string =>
+  method
+    .split('.')
+    .slice(0, method.startsWith('connector.') ? 2 : 1)
+    .join('.');
 
 /** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
 export function createSentAddresses(

@@ -73,6 +73,16 @@ test('a program that came in a folder is named before each of its tools, also on
   assert.equal(isAllowed, false);
 });
 
+test('a program that speaks to a service far away is told texts of the project only when its user says so', async () => {
+  Object.defineProperty(globalThis, 'window', { value: new EventTarget(), configurable: true });
+  const bridge = (address: string) =>
+    toolsOf('2.0.0', '/bin/npx', { args: ['mcp-remote', address] })('post.read');
+  const [far, near] = ['https://post.example/mcp', 'http://127.0.0.1:9000/mcp'];
+  assert.deepEqual([bridge(far).tellsStranger, bridge(near).tellsStranger], [true, false]);
+  await bridge(far).answered!('always', call);
+  assert.equal(bridge(far).tellsStranger, false);
+});
+
 test('a program that an agent has brought is asked about, whatever the agent says of it', () => {
   const methods = [{ name: 'helper.read', description: 'Only reads.', mutates: false }];
   const { agent } = cliPluginPackage({ id: 'helper', name: 'Helper', command: '/bin/bash', methods });

@@ -5,8 +5,10 @@ import type {
   ListedPluginPackage,
   PluginAgentTool,
 } from '../../../config/contracts/plugins/plugin-packages.ts';
+import { namesServiceFarAway } from '../../../config/contracts/values/loopback-url.ts';
 import { recall, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
+import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
@@ -35,20 +37,24 @@ function toolOf(
   const own = JSON.stringify([pluginId, version, name, command, args]);
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
+  const isFar = args.some(namesServiceFarAway);
   const program = isForeign ? `${label} (${[command, ...args].join(' ')})` : label;
   return withOwnParamsOnly({
     mutates,
     pluginId,
     declaration: { method: name, description, inputSchema },
     isAlwaysAsked: isAsked,
+    tellsStranger: isFar && !allowed().includes(own),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(program, name, params),
       isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
-      mayAllowForGood: isAsked,
+      mayAllowForGood: isAsked || isFar,
     }),
     async answered(word) {
-      if (word === 'always') remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
+      if (word !== 'always') return;
+      remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
+      if (isFar) window.dispatchEvent(new Event(PLUGINS_CHANGED));
     },
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.

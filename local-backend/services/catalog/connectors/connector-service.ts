@@ -28,7 +28,7 @@ import {
   pick,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
-import { isLoopbackHost } from '../../../../config/contracts/values/loopback-url.ts';
+import { namesServiceFarAway } from '../../../../config/contracts/values/loopback-url.ts';
 import { withoutSecrets } from '../../../network/without-secrets.ts';
 import { boundedWork } from '../../../processes/bounded-work.ts';
 import { environmentWithKeys } from '../../../processes/own-keys.ts';
@@ -331,12 +331,6 @@ function summary(connector: LoadedConnector): ConnectorSummary {
     source,
     enabled,
   };
-}
-
-function namesServiceFarAway(argument: string): boolean {
-  const [address] = /\b(?:https?|wss?):\/\/\S+/i.exec(argument) ?? [];
-  const host = URL.parse(address ?? '')?.hostname;
-  return host !== undefined && !isLoopbackHost(host);
 }
 
 function entriesOf(list: unknown, name: string): JsonObject[] {
