@@ -126,3 +126,13 @@ test('what a model lacks in ComfyUI is named, and the own one is started for it'
   const { message } = await checkModelRuntimeComponents(bridge(whole), product, false, planned);
   assert.match(message, /填写提示词。$/);
 });
+
+test('who is asked whether a model is downloaded reads which licence he accepts', async () => {
+  const results = [{ repoId: 'maker/model', license: 'cc-by-nc-4.0' }];
+  const backend = testBackend({ modelSourceSearch: async () => ({ results }) });
+  const download = MODEL_METHODS.find(({ declaration }) => declaration.method === 'model.source_download')!;
+  const told = async (repoId: string) =>
+    (await download.preview!({ repoId }, { backend } as unknown as MethodCall)).targets!.at(-1)!.title;
+  assert.equal(await told('maker/model'), '许可：cc-by-nc-4.0');
+  assert.match(await told('maker/other'), /许可未注明/);
+});

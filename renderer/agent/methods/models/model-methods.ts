@@ -1,8 +1,11 @@
 // An agent looks after the models of this machine: what is there, what is missing, where to get it, and how it is set up.
+import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import {
+  isNonBlank,
   isObject,
   type JsonObject,
+  listOf,
   objectOf,
   withoutAbsent,
 } from '../../../../config/contracts/json-values.ts';
@@ -21,6 +24,7 @@ import {
   text,
 } from '../../../../config/contracts/schema.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { translateHere } from '../../../i18n/translate.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { AgentMethod } from '../agent-method.ts';
 import { offeredModels } from '../media/chosen-model.ts';
@@ -55,6 +59,26 @@ async function productOf({ modelCatalog }: LocalBackend, productId: string) {
   const product = view.productRegistry?.products.find(({ id }) => id === productId);
   if (!product) throw failure('MODEL_PRODUCT_NOT_FOUND');
   return product;
+}
+
+const LICENSE_MS = 5000;
+
+/** Whoever has it downloaded accepts its licence. */
+async function licenseOf(
+  { installRecipeId, repoId }: JsonObject,
+  { modelSourceSearch }: LocalBackend,
+): Promise<string> {
+  const query = String(installRecipeId ?? repoId);
+  const { promise: isLate, resolve } = Promise.withResolvers<undefined>();
+  AbortSignal.timeout(LICENSE_MS).addEventListener('abort', () => resolve(undefined));
+  const found = await Promise.race([modelSourceSearch({ query }).catch(() => undefined), isLate]);
+  const model = listOf(objectOf(found).results)
+    .map(objectOf)
+    .find((each) => (installRecipeId === undefined ? each.repoId : each.installRecipeId) === query);
+  const { license } = objectOf(model);
+  return isNonBlank(license) && license !== 'unknown'
+    ? translateHere('许可：') + license
+    : translateHere('许可未注明，请先在模型页面查看。');
 }
 
 const STATE = { expectedRevision: count, expectedDigest: text };
@@ -197,6 +221,10 @@ export const MODEL_METHODS: readonly AgentMethod[] = [
       revision: SOME_TEXT,
       filename: SOME_TEXT,
       licenseAccepted: SOME_FLAG,
+    },
+    async shown(wanted, { backend }) {
+      const named = trustChanges('model.source_download', wanted);
+      return { targets: [...named, { id: 'license', title: await licenseOf(wanted, backend) }] };
     },
     change: async (wanted, { backend }) => done(await backend.modelSourceDownload(wanted)),
   }),
