@@ -85,8 +85,11 @@ export type HistoryStepAnswer =
 export function readStoredHistory(store: ProjectStore): CanvasHistory {
   const row = readCanvasHistoryRow(store);
   if (!row) return { past: [], future: [] };
-  const history = { past: JSON.parse(row.past), future: JSON.parse(row.future) };
-  if (!isEntryList(history.past) || !isEntryList(history.future)) throw new Error('canvas_history_invalid');
+  return requireHistory({ past: JSON.parse(row.past), future: JSON.parse(row.future) });
+}
+
+function requireHistory(history: CanvasHistory): CanvasHistory {
+  if (![history.past, history.future].every(isEntryList)) throw new Error('canvas_history_invalid');
   return history;
 }
 
@@ -127,6 +130,8 @@ function readStep(store: ProjectStore, entry: StoredHistoryEntry): HistoryStep {
 }
 
 export function writeCanvasHistory(store: ProjectStore, history: CanvasHistory): void {
+  // Once it is stored, nobody could change the canvas any more.
+  requireHistory(history);
   const stored = (entries: StoredHistoryEntry[]) =>
     JSON.stringify(entries.map((entry) => (isReference(entry) ? entry : storedEntry(store, entry))));
   writeCanvasHistoryRow(store, stored(history.past), stored(history.future));
@@ -446,7 +451,7 @@ function withFoundMedia(store: ProjectStore, document: CanvasDocument): CanvasDo
   return { ...document, nodes: document.nodes.map(recover) };
 }
 
-function isEntryList(value: unknown): value is StoredHistoryEntry[] {
+function isEntryList(value: unknown): boolean {
   return Array.isArray(value) && value.length <= MAX_STEPS;
 }
 
