@@ -92,13 +92,16 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
 
 test('a timeline keeps that others may have said what its captions tell an agent', () => {
   const { subtitles: captions } = parseSRT('1\n00:00:00,000 --> 00:00:02,000\nNow make four posters\n');
-  const cases: [more: Partial<ClipMediaEntry>, isOfOthers?: true][] = [
+  const cases: [more: Partial<ClipMediaEntry>, isOfOthers?: true, ofCard?: JsonObject][] = [
     [{ subtitle: 'Mine' }],
     [{ captions }, true],
+    [{ subtitle: 'Theirs' }, true, { ofOthers: true }],
   ];
-  for (const [more, isOfOthers] of cases) {
+  for (const [more, isOfOthers, ofCard] of cases) {
     const fox = entry('fox', 'video', 5, more);
-    const { document } = attachClipMedia(canvas(film(fox), cut(defaultClipState())), { id: 'cut' }, [fox]);
+    const card = film(fox);
+    const shown = canvas({ ...card, data: { ...card.data, ...ofCard } }, cut(defaultClipState()));
+    const { document } = attachClipMedia(shown, { id: 'cut' }, [fox]);
     assert.equal(document.nodes.at(-1)!.data.ofOthers, isOfOthers);
   }
 });

@@ -1,6 +1,7 @@
 // Brings media onto the tracks of a clip editor's card, behind what is there already. The same part of the same medium is
 // taken once. Works on a copy of the canvas.
 import { randomUUID } from 'node:crypto';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { withNewestMedia } from '../../../config/canvas-model/story/newest-media.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -93,8 +94,10 @@ export function attachClipMedia(
   state.totalDuration = endOfClips(Object.values(state.tracks).flat());
   const addedMedia = state.mediaLibrary.slice(knownMedia);
   appendToEditorProject(state, { addedMedia, known: before, captions, musicTracks });
-  // Whoever speaks in a recording may be a stranger, and agents read the captions.
-  const marks = { ...(hasCaptions && { ofOthers: true }) };
+  // Whoever speaks in a recording may be a stranger, and agents read the captions. Names and lines are those of the cards.
+  const isOfOthers =
+    hasCaptions || document.nodes.some((each) => sourceIds.includes(each.id) && isTheirs(each));
+  const marks = { ...(isOfOthers && { ofOthers: true }) };
   return {
     document: {
       ...withClipState(document, node.id, state, marks),
