@@ -22,6 +22,7 @@ const supervisor = createRuntimeSupervisor({
     return startChild(command, args, { stdio: ['ignore', 'ignore', 'pipe'] }).process;
   },
   terminateProcess: terminateOwnedProcess,
+  terminationTimeoutMs: 60_000,
   inspectPort: async (port) => ({ listening: busyPorts.has(port) }),
 });
 
