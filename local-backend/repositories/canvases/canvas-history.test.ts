@@ -184,3 +184,17 @@ test('a canvas keeps its latest hundred steps', (t) => {
     /canvas_history_invalid/,
   );
 });
+
+test('a canvas whose past is longer than it may be can be changed again once its project is opened anew', (t) => {
+  const store = openTestProject(t);
+  savedWrite(store, () => {
+    recordCanvasHistory(store, canvas());
+    const [step] = JSON.parse(readCanvasHistoryRow(store)!.past);
+    const past = Array.from({ length: 101 }, () => step);
+    store.image.db.run('UPDATE canvas_snapshots SET past_json = ?', JSON.stringify(past));
+  });
+  const opened = openAgain(t, store);
+  const patch = [{ op: 'replace' as const, path: '/title', value: 'New' }];
+  assert.ok(canonicalPatch(opened, { expectedRevision: readSnapshot(opened)!.revision, patch }).ok);
+  assert.equal(canvasHistoryState(opened).pastCount, 100);
+});

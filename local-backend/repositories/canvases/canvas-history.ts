@@ -19,7 +19,7 @@ import { carryTextDocuments, writesForNewTexts } from '../texts/canvas-text-docu
 import { writeSteppedText } from '../texts/text-document-storage.ts';
 import { syncReadModels } from '../writes/read-models.ts';
 import { revisionedWrite } from '../writes/revisioned-write.ts';
-import { readCanvasHistoryRow, writeCanvasHistoryRow } from './canvas-snapshots.ts';
+import { readCanvasHistoryRow, scopedCanvasStore, writeCanvasHistoryRow } from './canvas-snapshots.ts';
 import {
   captureFileContentVersions,
   type FileContentVersion,
@@ -135,6 +135,18 @@ export function writeCanvasHistory(store: ProjectStore, history: CanvasHistory):
   const stored = (entries: StoredHistoryEntry[]) =>
     JSON.stringify(entries.map((entry) => (isReference(entry) ? entry : storedEntry(store, entry))));
   writeCanvasHistoryRow(store, stored(history.past), stored(history.future));
+}
+
+/** An earlier version stored one step too many after an agent had taken something back: such a canvas could neither be changed nor moved. */
+export function dropStepsBeyondMost(store: ProjectStore): void {
+  const rows = store.image.db.all<{ canvasId: string; past: string; future: string }>(
+    `SELECT canvas_id AS canvasId, past_json AS past, future_json AS future FROM canvas_snapshots
+     WHERE json_valid(past_json) AND json_valid(future_json)
+       AND max(json_array_length(past_json), json_array_length(future_json)) > ${MAX_STEPS}`,
+  );
+  const newest = (steps: string) => JSON.stringify(JSON.parse(steps).slice(-MAX_STEPS));
+  for (const { canvasId, past, future } of rows)
+    writeCanvasHistoryRow(scopedCanvasStore(store, canvasId), newest(past), newest(future));
 }
 
 /** Makes a document the next one that undo brings back, and ends the branch that redo would follow. */

@@ -6,6 +6,7 @@ import { isWriteRefusal } from '../../files/error-code.ts';
 import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { completeCanvasDeletions } from '../canvases/canvas-directory-repair.ts';
+import { dropStepsBeyondMost } from '../canvases/canvas-history.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
 import { removeAbandonedImports, removeAbandonedUploads } from '../imports/staged-content.ts';
 import { openOwnProjects } from '../projects/own-projects.ts';
@@ -93,6 +94,7 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   normalizePortableDocuments(store);
   migratePayloadFiles(store, openingBytes, payloadMigrationNeeded);
   migrateCanvasSnapshots(store, openingBytes);
+  dropStepsBeyondMost(store);
   if (damage !== undefined) continueFromCopy(store, lastSavedRevision(store.projectDirectory), damage);
   reconcileDeletedSessions(store);
   markJournalsPending(store);
