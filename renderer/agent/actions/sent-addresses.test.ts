@@ -333,6 +333,12 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.notEqual(await named.carrying(oneTool(), { notes }, async () => canvas, true), undefined);
   const ofPlugin = (at: number) => `weather.of-day-${at}`;
   assert.equal((await tells(diary, undefined, true, ofPlugin)).length, 1, 'also of a plug-in');
+  // Some tools have long names for what they are given.
+  const searches = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
+  for (const query of other) {
+    const params = { query, includeReferencesOfPainters: true };
+    assert.equal(await searches.carrying(oneTool(), params, async () => canvas, true), undefined);
+  }
   // What it wasn't told after all counts for nothing.
   const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const isAsked = async (context: string) =>

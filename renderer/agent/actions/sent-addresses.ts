@@ -188,7 +188,8 @@ export function createSentAddresses(
     const known = [...wishes, ...read];
     const isFound = (word: string) =>
       found.some(({ text }) => text.includes(word)) || known.some((text) => text.includes(folded(word)));
-    const madeUpCodes = codedIn(words).filter((word) => !isFound(word));
+    // The names of what a tool is given come with each call of it.
+    const madeUpCodes = [...new Set(codedIn(words))].filter((word) => !isFound(word));
     if (madeUpCodes.join('').length > MAX_TO_ALL) return true;
     const most = runs.size - MAX_TO_ALL;
     for (const text of read) {
