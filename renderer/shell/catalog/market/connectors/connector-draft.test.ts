@@ -40,6 +40,7 @@ test('the key that was typed in goes along with what a file has its service told
     [undefined, bearer],
     [{ 'X-Shop': KEY }, { 'X-Shop': KEY, ...bearer }],
     [{ 'X-Shop': own }, { 'X-Shop': own }],
+    [{ authorization: KEY }, bearer],
   ];
   for (const [given, sent] of cases) assert.deepEqual(headersWithKey('shop', given), sent);
 });

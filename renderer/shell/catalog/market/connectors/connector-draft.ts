@@ -105,7 +105,10 @@ export function headersWithKey(id: string, headers: unknown): JsonObject {
   const key = `\${ENV:${connectorCredentialEnvironmentName(id)}}`;
   const given = objectOf(headers);
   const hasPlace = Object.values(given).some((value) => String(value).includes(key));
-  return hasPlace ? given : { ...given, Authorization: `Bearer ${key}` };
+  if (hasPlace) return given;
+  // However the file writes that name: of two, both keys would be sent as one.
+  const others = Object.entries(given).filter(([name]) => name.toLowerCase() !== 'authorization');
+  return { ...Object.fromEntries(others), Authorization: `Bearer ${key}` };
 }
 
 /** Whether there is all that a connector needs. */
