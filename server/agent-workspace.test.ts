@@ -333,6 +333,11 @@ test('who is asked about a command reads what agents have written since, and agr
   assert.equal((await ask('write', { path: 'new/own.js', content: 'first()' })).ok, true);
   assert.equal((await ask('move', { from: 'new', to: 'kit' })).ok, true);
   assert.deepEqual(await unread(), ['kit/own.js\nfirst()']);
+  // Nor does he who asks for the command on another day.
+  await server.stop();
+  await server.start();
+  readGrant();
+  assert.deepEqual(await unread(), ['kit/own.js\nfirst()']);
 
   const actionId = newId();
   await record(actionId, method, params, 'awaiting-approval');

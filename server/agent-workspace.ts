@@ -70,6 +70,7 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     configurationPath: configurationFile,
     processNote: join(own, 'workspace-processes.json'),
     renamedNote: join(own, 'workspace-renamed.json'),
+    unreadNote: join(own, 'workspace-unread.json'),
     isManagedFile: backend.isManagedWorkspaceTarget,
     liesInStartedFolder: (path) => liesInStartedFolder(path) || isOfApplication(path),
     noteOfAgent: noteWorkflowsOfAgent,

@@ -15,6 +15,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
     processNote: join(dataRoot, 'processes.json'),
     renamedNote: join(dataRoot, 'renamed.json'),
+    unreadNote: join(dataRoot, 'unread.json'),
     programFiles: () => [],
     liesInStartedFolder: () => false,
     noteOfAgent() {},

@@ -1,7 +1,10 @@
 // What agents have written since somebody last agreed to a command. It starts without having been read by anybody: by the command itself,
-// by what that one loads, or by the settings of its program. So it is put to its user together with the next command.
+// by what that one loads, or by the settings of its program. So it is put to its user together with the next command, also on another day.
 import { basename } from 'node:path';
+import { isText, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { replaceFileSync } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
+import { readSettingsFile } from '../files/settings-file.ts';
 
 type LookAt = (path: string) => { path: string; text: string };
 
@@ -22,10 +25,40 @@ export const isRunByNobody = (path: string): boolean =>
 /** Whoever is given more reads none of it. What is beyond is named: the longest, or one would hide all that come after it. */
 const MOST = 200_000;
 
-export function createUnreadFiles(): UnreadFiles {
-  const paths = new Set<string>();
+interface NotedFiles {
+  readonly paths: ReadonlySet<string>;
+  readonly read: ReadonlySet<string>;
+}
+
+/** Those of each project, by its folder. All stand in one file. */
+export function createUnreadFilesOfProjects(file: string): (root: string) => UnreadFiles {
+  const opened = new Map<string, UnreadFiles>();
+  let noted: Record<string, unknown> | undefined;
+  const all = () => {
+    noted ??= { ...readSettingsFile(file) };
+    return noted;
+  };
+  const keep = (root: string) => (now: NotedFiles) => {
+    const isEmpty = now.paths.size + now.read.size === 0;
+    all()[root] = isEmpty ? undefined : { paths: [...now.paths], read: [...now.read] };
+    try {
+      replaceFileSync(file, JSON.stringify(all()));
+    } catch (error) {
+      // It was written all the same, and is known until the next start.
+      console.error('[workspace] no note of what an agent has written', error);
+    }
+  };
+  return (root) => {
+    const files = opened.get(root) ?? createUnreadFiles(objectOf(all()[root]), keep(root));
+    opened.set(root, files);
+    return files;
+  };
+}
+
+function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void): UnreadFiles {
+  const paths = new Set(listOf(before.paths).filter(isText));
   /** Scripts among them may run a text that was written anew since. */
-  const read = new Set<string>();
+  const read = new Set(listOf(before.read).filter(isText));
 
   /** By their places. A script may have a text run, and that another one. */
   function runBy(words: string, lookAt: LookAt, named: readonly string[] = []) {
@@ -51,8 +84,10 @@ export function createUnreadFiles(): UnreadFiles {
 
   return Object.freeze({
     note(path: string) {
+      if (paths.has(path) && !read.has(path)) return;
       paths.add(path);
       read.delete(path);
+      keep({ paths, read });
     },
     noteMoved(from: string, to: string) {
       const within = [...paths].filter((path) => isInside(from, path));
@@ -60,6 +95,7 @@ export function createUnreadFiles(): UnreadFiles {
       for (const path of within) paths.add(to + path.slice(from.length));
       // Another one's place may be taken by it.
       if (within.length === 0) paths.add(to);
+      keep({ paths, read });
     },
     told(words: string, lookAt: LookAt, named?: readonly string[]) {
       const found = runBy(words, lookAt, named);
@@ -73,10 +109,12 @@ export function createUnreadFiles(): UnreadFiles {
       return found.map((file) => (shown.includes(file) ? `${file.path}\n${file.text}` : file.path));
     },
     noteRead(words: string, lookAt: LookAt) {
-      for (const { place } of runBy(words, lookAt)) {
+      const found = runBy(words, lookAt);
+      for (const { place } of found) {
         paths.delete(place);
         read.add(place);
       }
+      if (found.length > 0) keep({ paths, read });
     },
   });
 }

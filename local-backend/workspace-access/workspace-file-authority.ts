@@ -23,7 +23,7 @@ import { createFormerNames } from './former-names.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
-import { createUnreadFiles, isRunByNobody, type UnreadFiles } from './unread-files.ts';
+import { createUnreadFilesOfProjects, isRunByNobody } from './unread-files.ts';
 import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
@@ -40,6 +40,8 @@ export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   processNote: string;
   /** Where it is noted what agents have renamed. */
   renamedNote: string;
+  /** The same of what they have written, and nobody has read who agreed to a command. */
+  unreadNote: string;
   /** Of the programs that the user has let agents use. */
   programFiles(projectRoot: string): readonly string[];
   /** Whether a program is started by itself from the folder of this path. */
@@ -74,7 +76,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const left = createLeftProcesses(options.processNote);
   const formerNames = createFormerNames(options.renamedNote);
   const shells = createShellSessions(paths, configuration.read, left);
-  const unreadIn = new Map<string, UnreadFiles>();
+  const unreadIn = createUnreadFilesOfProjects(options.unreadNote);
 
   /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
   function forgetAllowedCommands(projectId: string): void {
@@ -123,8 +125,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
     const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
-    const unread = unreadIn.get(scope.root) ?? createUnreadFiles();
-    unreadIn.set(scope.root, unread);
+    const unread = unreadIn(scope.root);
     const assets = join(scope.root, 'assets');
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
