@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AgentControllerEvent } from '../../../config/contracts/agents/controller-runs.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import { type ConfirmedFilmsHost, createConfirmedFilms } from './confirmed-films.ts';
 
 const FILM = {
@@ -18,6 +18,7 @@ const FILM = {
   sources: [],
   settings: [],
   sentText: 'A linked text',
+  wholeText: 'Fox: A fox runs',
   sent: [{ assetId: 'asset:pass', kind: 'image', title: 'My passport' }],
   wordsFrom: ['fox', 'script'],
   isAskedFor: false,
@@ -39,6 +40,7 @@ function openFilms(
   const events: AgentControllerEvent[] = [];
   let asked = 0;
   const seen: unknown[] = [];
+  const told: string[] = [];
   const films = createConfirmedFilms({
     log: {
       run: () => ({ requestId: 'r', sequence: events.length, events, userText: 'Films' }),
@@ -47,8 +49,9 @@ function openFilms(
     asking: {
       ask: async (_: unknown, { sent, sentText }: JsonObject) => {
         asked += 1;
-        assert.equal(sentText, FILM.sentText);
+        assert.ok(textOf(sentText).startsWith(FILM.sentText));
         seen.push(sent);
+        told.push(textOf(sentText));
         return '全部这样生成';
       },
     },
@@ -61,7 +64,7 @@ function openFilms(
     },
     ends: {},
   } as unknown as ConfirmedFilmsHost);
-  return { films, seen, asked: () => asked };
+  return { films, seen, told, asked: () => asked };
 }
 
 test('who wants a film as its card says is asked about one whose card, or a text that is linked to it, was written since', async () => {
@@ -104,4 +107,15 @@ test('who says yes to all films of a reply has seen what goes along with each, a
   sentWith.c = 'My diary';
   await films.wordFor(call('c'));
   assert.deepEqual(seen.slice(1), [[mediumOf('c')]]);
+});
+
+test('who says yes to all films of a reply has read what the models of all are told', async () => {
+  const words: Record<string, string> = { a: 'A fox', b: 'A boat', c: 'A cat' };
+  const { films, told } = openFilms(({ prompt }) => ({ ...FILM, wholeText: words[String(prompt)] }));
+  films.expect(['a', 'b', 'c'].map(call));
+  for (const id of ['a', 'b']) await films.wordFor(call(id));
+  assert.deepEqual(told, ['A linked text\n\nA boat\n\nA cat']);
+  words.c = 'The advert';
+  await films.wordFor(call('c'));
+  assert.equal(told.length, 2);
 });

@@ -78,11 +78,14 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
   let ahead: readonly Pick<NormalizedToolCall, 'callId' | 'params'>[] = [];
   /** What he has seen that goes along with any of them. */
   let seen: readonly string[] = [];
+  /** What he has read that the models of the others are told. */
+  let read: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
   const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
   /** He has heard how many there were. */
-  const isAgreedForAll = ({ terms, sent }: ReadConfirmation, callId: string) =>
+  const isAgreedForAll = ({ terms, sent, wholeText }: ReadConfirmation, callId: string) =>
     sent.every(({ assetId }) => seen.includes(assetId)) &&
+    read.includes(wholeText) &&
     log
       .run()
       .events.some(
@@ -127,7 +130,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     found: ReadConfirmation,
     waits?: AbortSignal,
   ): Promise<string | undefined> {
-    const { kind, header, question: text, options, sources, digest, settings, sentText } = found;
+    const { kind, header, question: text, options, sources, digest, settings } = found;
     // What can't be read is told by its own call.
     const next = await Promise.all(
       ahead.map((film) => readFilm?.(objectOf(film.params), false).catch(() => undefined)),
@@ -135,6 +138,8 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     const together = [found, ...next].flatMap((film) => film?.sent ?? []);
     const sent = [...new Map(together.map((medium) => [medium.assetId, medium])).values()];
     seen = sent.map(({ assetId }) => assetId);
+    read = next.flatMap((film) => film?.wholeText ?? []);
+    const sentText = [found.sentText, ...read].filter(Boolean).join('\n\n');
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
     const [yes, ...others] = options;

@@ -242,6 +242,8 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly sent: readonly SentMedium[];
   /** What its model is told besides the prompt: of linked cards, or from where nobody sees it. */
   readonly sentText: string;
+  /** By its name, with all that its model is told: for who agrees to it together with others. */
+  readonly wholeText: string;
   /** What he may change before he says yes. */
   readonly settings: readonly QuestionSetting[];
   /** The call with his changes. Nothing where the model doesn't take one of them. */
@@ -272,6 +274,7 @@ export async function readGenerationConfirmation(
     isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
     sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
     sentText: planned.words.startsWith(prompt) ? planned.words.slice(prompt.length).trim() : planned.words,
+    wholeText: `${cardTitle(planned.node, t)}: ${planned.words}`,
     settings: filmSettings(planned, t),
     changed: (edits) => paramsWithSettings(params, edits, planned, t),
   };
