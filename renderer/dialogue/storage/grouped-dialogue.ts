@@ -58,10 +58,12 @@ export function withDialogueGroup(
   const isThere = before !== undefined && hasWhole?.(before) === true;
   const whole = hasWhole ? [wholeNode(draft, before?.id ?? wholeId, before, isThere)] : [];
 
+  // Its lines stand on their own once the group is dissolved.
+  const { ofOthers } = dataOf(target);
   const written = new Map(
     [...whole, ...membersOf(dialogue, earlier, known)].map((node) => [
       node.id,
-      { ...node, parentId: nodeId },
+      { ...node, parentId: nodeId, data: { ...node.data, ...(ofOthers && { ofOthers }) } },
     ]),
   );
   const added = [...written.values()].filter(({ id }) => !known.has(id));

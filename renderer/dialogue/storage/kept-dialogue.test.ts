@@ -428,6 +428,12 @@ test('the tags of a node outlast that it becomes a dialogue, and those of a clip
   assert.deepEqual(node('a').data.canvasTags, canvasTags);
 });
 
+test('each line of a dialogue that others may have written says so', async () => {
+  change('talk', { data: { ...node('talk').data, ofOthers: true } });
+  await written(draft(line('a')), [['a', takeOf(line('a'))]]);
+  assert.deepEqual([node('talk').data.ofOthers, node('a').data.ofOthers], [true, true]);
+});
+
 test('a repaired recording that could not be stored at once is stored later, and its line names it', async () => {
   const recorded = { ...line('a', ''), audioAssetId: 'asset:recorded' };
   const { key: _, ...sound } = takeOf(line('a'));
