@@ -24,15 +24,17 @@ export function SentMedia({
           {text}
         </p>
       )}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too */}
-      <ul className="chat-sent-media" tabIndex={0}>
-        {sent.map((medium) => (
-          <li key={medium.assetId}>
-            <AssetRowThumbnail row={medium} projectId={projectId} />
-            {medium.title}
-          </li>
-        ))}
-      </ul>
+      {sent.length > 0 && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
+        <ul className="chat-sent-media" tabIndex={0}>
+          {sent.map((medium) => (
+            <li key={medium.assetId}>
+              <AssetRowThumbnail row={medium} projectId={projectId} />
+              {medium.title}
+            </li>
+          ))}
+        </ul>
+      )}
     </>
   );
 }
