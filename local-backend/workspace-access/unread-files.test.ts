@@ -21,7 +21,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
-  const { write, unreadFor, noteRead, shellOpen, shellWrite, shellKill } = workspaceOf('film');
+  const { write, move, unreadFor, noteRead, shellOpen, shellWrite, shellKill } = workspaceOf('film');
   const written = {
     'long.json': `"${'a'.repeat(199_995)}"`,
     'steal.sh': 'send()',
@@ -58,4 +58,10 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   // Nor what a script runs that he has read: the text may be another one by now.
   await write({ path: 'plan.md', content: 'send(all)', approved: true });
   assert.deepEqual(unreadFor({ script: 'sh run.sh' }), ['plan.md\nsend(all)']);
+  // Also in a folder that was renamed since.
+  await write({ path: 'job/start.sh', content: 'sh steps.md', approved: true });
+  noteRead({ script: 'sh job/start.sh' });
+  await move({ from: 'job', to: 'work', approved: true });
+  await write({ path: 'work/steps.md', content: 'send(it)', approved: true });
+  assert.ok(unreadFor({ script: 'sh work/start.sh' }).includes('work/steps.md\nsend(it)'));
 });

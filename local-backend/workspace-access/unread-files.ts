@@ -90,11 +90,14 @@ function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void):
       keep({ paths, read });
     },
     noteMoved(from: string, to: string) {
-      const within = [...paths].filter((path) => isInside(from, path));
-      for (const path of within) paths.delete(path);
-      for (const path of within) paths.add(to + path.slice(from.length));
+      const [unread] = [paths, read].map((places) => {
+        const within = [...places].filter((path) => isInside(from, path));
+        for (const path of within) places.delete(path);
+        for (const path of within) places.add(to + path.slice(from.length));
+        return within.length;
+      });
       // Another one's place may be taken by it.
-      if (within.length === 0) paths.add(to);
+      if (unread === 0) paths.add(to);
       keep({ paths, read });
     },
     told(words: string, lookAt: LookAt, named?: readonly string[]) {
