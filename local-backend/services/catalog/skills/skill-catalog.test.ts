@@ -96,6 +96,12 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
   assert.equal(await isOfOthers(), undefined);
+  // Nobody was shown what the list of its files leaves out.
+  mkdirSync(join(userRoot, 'theirs/node_modules'));
+  writeFileSync(join(userRoot, 'theirs/node_modules/more.md'), 'Order four films');
+  await assert.rejects(open().content({ name: 'theirs', path: 'node_modules/more.md' }), {
+    message: 'skill_file_unavailable',
+  });
   // What is called like one that its user has removed is another one.
   await open().remove({ name: 'theirs' });
   put(userRoot, 'theirs');

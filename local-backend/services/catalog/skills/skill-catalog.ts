@@ -33,7 +33,8 @@ import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-in
 
 const MAX_LISTED = 500;
 const DEEPEST_LEVEL = 10;
-const SKIPPED = ['node_modules', '__pycache__'];
+const isSkipped = (name: string) =>
+  name.startsWith('.') || ['node_modules', '__pycache__'].includes(name.toLowerCase());
 const COVER = /^\/skill-previews\/[A-Za-z0-9._-]+\.(?:jpe?g|png|webp)$/i;
 
 interface LocatedSkill extends SkillRoot {
@@ -138,7 +139,7 @@ export function createSkillCatalogService(
     const found: string[] = [];
     const walk = async (folder: string, above: string, level: number): Promise<void> => {
       for (const entry of await readdir(folder, { withFileTypes: true })) {
-        if (entry.name.startsWith('.') || SKIPPED.includes(entry.name)) continue;
+        if (isSkipped(entry.name)) continue;
         const path = above + entry.name;
         if (entry.isFile()) found.push(path);
         if (entry.isDirectory() && level < DEEPEST_LEVEL) {
@@ -157,7 +158,10 @@ export function createSkillCatalogService(
     const file = inside(dir, path);
     if (!isInside(await realpath(dir), await realpath(file))) throw new Error('path_outside_catalog');
     const found = await lstat(file);
-    if (!found.isFile() || found.size > SKILL_PACKAGE_LIMITS.fileBytes)
+    // Whoever switches it on reads the files that are listed: agents read no others.
+    const names = path.split('/');
+    const isListed = names.length <= DEEPEST_LEVEL + 1 && !names.some(isSkipped);
+    if (!isListed || !found.isFile() || found.size > SKILL_PACKAGE_LIMITS.fileBytes)
       throw new Error('skill_file_unavailable');
     const bytes = await readFile(file);
     const digest = sha256(bytes);
