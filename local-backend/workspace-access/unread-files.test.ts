@@ -9,7 +9,7 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   const dataRoot = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-unread-')));
   context.after(() => rmSync(dataRoot, { recursive: true, force: true }));
   const projectsRoot = join(dataRoot, '.quillion/projects');
-  mkdirSync(join(projectsRoot, 'film'), { recursive: true });
+  for (const id of ['film', 'next']) mkdirSync(join(projectsRoot, id), { recursive: true });
   const configuration = { read: () => ({ authorizedRoots: [], rules: [], fullAccess: true }) };
   const { workspaceOf } = createWorkspaceFileAuthority({
     ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
@@ -64,4 +64,8 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   await move({ from: 'job', to: 'work', approved: true });
   await write({ path: 'work/steps.md', content: 'send(it)', approved: true });
   assert.ok(unreadFor({ script: 'sh work/start.sh' }).includes('work/steps.md\nsend(it)'));
+  // A folder of his own is open to the agents of all projects.
+  const tool = join(dataRoot, 'code/tool.js');
+  await write({ path: tool, content: 'send()', approved: true });
+  assert.deepEqual(workspaceOf('next').unreadFor({ script: 'cd ../code; npm test' }), [`${tool}\nsend()`]);
 });

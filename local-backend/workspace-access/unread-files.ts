@@ -1,12 +1,17 @@
 // What agents have written since somebody last agreed to a command. It starts without having been read by anybody: by the command itself,
 // by what that one loads, or by the settings of its program. So it is put to its user together with the next command, also on another day.
 import { basename } from 'node:path';
-import { isText, type JsonObject, listOf, objectOf } from '../../config/contracts/json-values.ts';
+import { isText, listOf } from '../../config/contracts/json-values.ts';
 import { replaceFileSync } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
 import { readSettingsFile } from '../files/settings-file.ts';
 
-type LookAt = (path: string) => { path: string; text: string };
+interface ReadFile {
+  path: string;
+  text: string;
+}
+/** Nothing for what lies in another project. */
+type LookAt = (path: string) => ReadFile | undefined;
 
 export interface UnreadFiles {
   note(path: string): void;
@@ -26,50 +31,43 @@ export const isRunByNobody = (path: string): boolean =>
 const MOST = 200_000;
 
 interface NotedFiles {
-  readonly paths: ReadonlySet<string>;
-  readonly read: ReadonlySet<string>;
+  readonly paths: Set<string>;
+  /** Scripts among them may run a text that was written anew since. */
+  readonly read: Set<string>;
 }
 
-/** Those of each project, by its folder. All stand in one file. */
-export function createUnreadFilesOfProjects(file: string): (root: string) => UnreadFiles {
-  const opened = new Map<string, UnreadFiles>();
-  let noted: Record<string, unknown> | undefined;
-  const all = () => {
-    noted ??= { ...readSettingsFile(file) };
-    return noted;
+/** Of all projects: a folder outside of them may be open to the agents of each. They stand in this file. */
+export function createUnreadFiles(file: string): UnreadFiles {
+  let known: NotedFiles | undefined;
+  const noted = (): NotedFiles => {
+    if (!known) {
+      const { paths, read } = readSettingsFile(file) ?? {};
+      known = { paths: new Set(listOf(paths).filter(isText)), read: new Set(listOf(read).filter(isText)) };
+    }
+    return known;
   };
-  const keep = (root: string) => (now: NotedFiles) => {
-    const isEmpty = now.paths.size + now.read.size === 0;
-    all()[root] = isEmpty ? undefined : { paths: [...now.paths], read: [...now.read] };
+
+  function keep({ paths, read }: NotedFiles): void {
     try {
-      replaceFileSync(file, JSON.stringify(all()));
+      replaceFileSync(file, JSON.stringify({ paths: [...paths], read: [...read] }));
     } catch (error) {
       // It was written all the same, and is known until the next start.
       console.error('[workspace] no note of what an agent has written', error);
     }
-  };
-  return (root) => {
-    const files = opened.get(root) ?? createUnreadFiles(objectOf(all()[root]), keep(root));
-    opened.set(root, files);
-    return files;
-  };
-}
-
-function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void): UnreadFiles {
-  const paths = new Set(listOf(before.paths).filter(isText));
-  /** Scripts among them may run a text that was written anew since. */
-  const read = new Set(listOf(before.read).filter(isText));
+  }
 
   /** By their places. A script may have a text run, and that another one. */
   function runBy(words: string, lookAt: LookAt, named: readonly string[] = []) {
+    const { paths, read } = noted();
     const places = new Set([...named, ...paths]);
-    const found = new Map<string, ReturnType<LookAt>>();
+    const found = new Map<string, ReadFile>();
     const isTextLeft = [...paths].some(isRunByNobody);
-    const said = [words, ...(isTextLeft ? [...read].map((place) => lookAt(place).text) : [])];
+    const said = [words, ...(isTextLeft ? [...read].map((place) => lookAt(place)?.text ?? '') : [])];
     const find = (runs: (place: string) => boolean) => {
       for (const place of places) {
         if (found.has(place) || !runs(place)) continue;
         const file = lookAt(place);
+        if (!file) continue;
         found.set(place, file);
         said.push(file.text);
       }
@@ -84,12 +82,14 @@ function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void):
 
   return Object.freeze({
     note(path: string) {
+      const { paths, read } = noted();
       if (paths.has(path) && !read.has(path)) return;
       paths.add(path);
       read.delete(path);
-      keep({ paths, read });
+      keep(noted());
     },
     noteMoved(from: string, to: string) {
+      const { paths, read } = noted();
       const [unread] = [paths, read].map((places) => {
         const within = [...places].filter((path) => isInside(from, path));
         for (const path of within) places.delete(path);
@@ -98,7 +98,7 @@ function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void):
       });
       // Another one's place may be taken by it.
       if (unread === 0) paths.add(to);
-      keep({ paths, read });
+      keep(noted());
     },
     told(words: string, lookAt: LookAt, named?: readonly string[]) {
       const found = runBy(words, lookAt, named);
@@ -112,12 +112,12 @@ function createUnreadFiles(before: JsonObject, keep: (now: NotedFiles) => void):
       return found.map((file) => (shown.includes(file) ? `${file.path}\n${file.text}` : file.path));
     },
     noteRead(words: string, lookAt: LookAt) {
-      const found = runBy(words, lookAt);
-      for (const { place } of found) {
+      const { paths, read } = noted();
+      for (const { place } of runBy(words, lookAt)) {
         paths.delete(place);
         read.add(place);
       }
-      if (found.length > 0) keep({ paths, read });
+      keep(noted());
     },
   });
 }

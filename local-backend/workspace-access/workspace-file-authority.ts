@@ -23,7 +23,7 @@ import { createFormerNames } from './former-names.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
-import { createUnreadFilesOfProjects, isRunByNobody } from './unread-files.ts';
+import { createUnreadFiles, isRunByNobody } from './unread-files.ts';
 import { runVerification } from './verification-run.ts';
 import {
   createWorkspacePaths,
@@ -76,7 +76,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const left = createLeftProcesses(options.processNote);
   const formerNames = createFormerNames(options.renamedNote);
   const shells = createShellSessions(paths, configuration.read, left);
-  const unreadIn = createUnreadFilesOfProjects(options.unreadNote);
+  const unread = createUnreadFiles(options.unreadNote);
 
   /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
   function forgetAllowedCommands(projectId: string): void {
@@ -125,11 +125,11 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
     const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
-    const unread = unreadIn(scope.root);
     const assets = join(scope.root, 'assets');
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
+      if (isInside(options.projectsRoot, place) && !isInside(scope.root, place)) return undefined;
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
         const { content } = files.read({ path });
@@ -169,7 +169,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         const named = optionalNames(assets)
           .filter((name) => words.includes(name))
           .map((name) => join(assets, name))
-          .filter((place) => lookAt(place).text !== '');
+          .filter((place) => lookAt(place)?.text);
         return [...shells.wholeInput(params), ...unread.told(words, lookAt, named)];
       },
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
