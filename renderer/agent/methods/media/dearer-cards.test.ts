@@ -6,9 +6,11 @@ import { canvas } from '../../../../local-backend/repositories/database/test-pro
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import { mediaModelRoutesStoreFor } from '../../../settings/chosen-media-routes.ts';
+import { createPaidOrders } from '../../actions/paid-orders.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { canvasEdit } from '../canvas/canvas-edit.ts';
 import { createConfigurationMethods } from '../models/configuration-methods.ts';
+import { orderOfCard } from './media-orders.ts';
 
 const film = (id: string, mediaRoute: object): CanvasNode => ({
   ...{ id, type: 'video', position: { x: 0, y: 0 }, size: { width: 400, height: 300 } },
@@ -139,4 +141,23 @@ test('a card that follows a paid model from then on, though nobody names it, is 
   const operations = [{ op: 'addNode', node: { id: 'owl', type: 'image', text: 'An owl' } }];
   const call = { ...callOf(true), media: { paidModel: () => own } } as unknown as MethodCall;
   assert.equal(await canvasEdit.isAskedHere!({ operations }, call), false);
+});
+
+test('who allows all that one workflow of a service makes is still asked about another one', () => {
+  const orders = createPaidOrders({ most: () => 0, noteMade() {} });
+  const orderOf = (workflowId: string) => {
+    const workflow = { workflowId, workflowApi: { kind: 'image', fields: [] } };
+    const route = { source: 'cloud', providerId: 'runninghub', modelId: 'app-api', ...workflow };
+    const made = {
+      configuration: { route, modelLabel: 'App' },
+      words: 'A fox',
+      sent: [],
+      digest: workflowId,
+    };
+    return orderOfCard('image', made as never)!;
+  };
+  orders.grantsOf(orderOf('1')).grant('image.generate', {});
+  const isAsked = (workflowId: string) =>
+    orders.toAsk(orderOf(workflowId), { events: [] } as never, undefined) !== undefined;
+  assert.deepEqual(['1', '2'].map(isAsked), [false, true]);
 });

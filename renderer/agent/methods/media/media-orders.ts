@@ -20,6 +20,10 @@ type Made = Pick<
   'configuration' | 'becomesPaid' | 'isOtherModel' | 'large' | 'words' | 'sent' | 'digest'
 >;
 
+/** All workflows of a service are run by the same one of its models. */
+const modelIdOf = ({ modelId, workflowApi, workflowId }: MediaRoute): string =>
+  workflowApi ? `${modelId} ${workflowId}` : modelId;
+
 export function orderOfCard(
   kind: CloudMediaKind,
   { configuration, becomesPaid, isOtherModel, large, words, sent, digest }: Made,
@@ -28,7 +32,7 @@ export function orderOfCard(
   if (!isPaidRoute(route) && !isOtherModel) return undefined;
   const { modelLabel: model } = configuration;
   return {
-    ...{ kind, model, modelId: route.modelId, sent, digest },
+    ...{ kind, model, modelId: modelIdOf(route), sent, digest },
     service: mediaProviderName(route.providerId),
     text: [words, large].filter(Boolean).join(' · '),
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
@@ -59,12 +63,12 @@ export async function orderOfTool(
   const kind = mediaKindOfNode(node);
   const route = await paidRouteOf(backend, document, node);
   if (!kind || !route) return undefined;
-  const { providerId, modelId } = route;
+  const { providerId, modelId: model } = route;
   const sent = await editedMedia(document, node);
   const text = sentWords(document, withData(node, { operation: 'edit', editInstruction: told }));
   const inputs = sent.map(({ assetId }) => assetId);
   const digest = sha256Hex(JSON.stringify([node.id, node.data, route, text, inputs]));
   const isAlwaysAsked = bringsWorkflow(kind, route);
   const service = mediaProviderName(providerId);
-  return { kind, service, model: modelId, modelId, text, sent, digest, isAlwaysAsked };
+  return { kind, service, model, modelId: modelIdOf(route), text, sent, digest, isAlwaysAsked };
 }
