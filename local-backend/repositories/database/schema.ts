@@ -4,9 +4,10 @@ import { createAssetBlobSchema } from '../assets/asset-rows.ts';
 import { createPluginNodeStorageSchema } from '../plugins/plugin-node-storage-schema.ts';
 import { createTextDocumentSchema } from '../texts/text-document-schema.ts';
 import type { ProjectDatabase } from './engine.ts';
+import { META_TABLE } from './meta-table.ts';
 
 const STORE_TABLES = `
-  CREATE TABLE IF NOT EXISTS meta (key TEXT PRIMARY KEY, value TEXT NOT NULL);
+  ${META_TABLE}
   CREATE TABLE IF NOT EXISTS snapshots (
     id INTEGER PRIMARY KEY CHECK (id = 1),
     revision INTEGER NOT NULL,

@@ -149,3 +149,25 @@ test('a database with a virtual table is refused, whatever its directory says of
   );
   assert.throws(() => new ProjectDatabase(disguised), { message: 'project_database_corrupt' });
 });
+
+test('somebody else’s project counts as his, whatever form his table of settings has', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const usual = 'key TEXT PRIMARY KEY, value TEXT NOT NULL';
+  const forms = [usual, 'key TEXT, value TEXT', usual.replace('TEXT NOT', 'REAL NOT')];
+  const projects = forms.map((form, at) => ({ projectId: `film-${at}`, form }));
+  for (const { projectId } of projects) await manager.createProject(projectId, canvas(textNode('a')));
+  manager.close();
+  for (const { projectId, form } of projects) {
+    const file = join(root, projectId, 'project.sqlite');
+    const theirs = `CREATE TABLE theirs (${form});
+      INSERT INTO theirs SELECT key, value FROM meta WHERE key <> 'written_here';
+      INSERT INTO theirs VALUES ('other_writers', 'agent');
+      DROP TABLE meta;
+      ALTER TABLE theirs RENAME TO meta`;
+    writeFileSync(file, withParts(readFileSync(file), theirs));
+  }
+  const { manager: later } = openTestManager(t, root);
+  for (const { projectId, form } of projects) {
+    assert.equal(await later.holdsWordsOfOthers(projectId), true, form);
+  }
+});

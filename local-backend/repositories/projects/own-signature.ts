@@ -6,7 +6,7 @@ import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:f
 import { dirname, join } from 'node:path';
 import { machineFolder } from '../../files/machine-folder.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import { readMeta, writeMeta } from '../database/meta-table.ts';
+import { bringMetaIntoForm, readMeta, writeMeta } from '../database/meta-table.ts';
 
 const SIGNATURE = 'written_here';
 /** Who else has written in a project. */
@@ -35,6 +35,7 @@ export function isWrittenHere(db: ProjectDatabase): boolean {
 
 /** Of what was just read from the disk. `isKnown` tells of one that was begun here before there were signatures. */
 export function noteUnknownWriter(db: ProjectDatabase, isKnown: () => boolean): void {
+  bringMetaIntoForm(db);
   if (!isWrittenHere(db) && !isKnown()) writeMeta(db, OTHER_WRITERS, '1');
 }
 
