@@ -171,3 +171,22 @@ test('somebody else’s project counts as his, whatever form his table of settin
     assert.equal(await later.holdsWordsOfOthers(projectId), true, form);
   }
 });
+
+test('a project that came back with a conversation more counts as that of others, however its table is spelled', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const spellings = ['agent_conversations', 'Agent_Conversations'];
+  const projects = spellings.map((table, at) => ({ projectId: `film-${at}`, table }));
+  for (const { projectId } of projects) await manager.createProject(projectId, canvas(textNode('a')));
+  manager.close();
+  for (const { projectId, table } of projects) {
+    const file = join(root, projectId, 'project.sqlite');
+    const theirs = `ALTER TABLE agent_conversations RENAME TO theirs;
+      ALTER TABLE theirs RENAME TO ${table};
+      INSERT INTO ${table} VALUES ('talk', '{"id":"talk"}', 1)`;
+    writeFileSync(file, withParts(readFileSync(file), theirs));
+  }
+  const { manager: later } = openTestManager(t, root);
+  for (const { projectId, table } of projects) {
+    assert.equal(await later.holdsWordsOfOthers(projectId), true, table);
+  }
+});

@@ -131,7 +131,9 @@ function digestOf(db: ProjectDatabase, [family, table, key, columns]: Whole[numb
 function signatureFor(db: ProjectDatabase, whole: Whole = SIGNED_WHOLE): string | undefined {
   const key = ownKey();
   if (!key) return undefined;
-  const tables = db.all("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name);
+  const tables = db
+    .all("SELECT lower(name) AS name FROM sqlite_master WHERE type = 'table'")
+    .map(({ name }) => name);
   const content = SIGNED.map(([table, columns]) =>
     tables.includes(table) ? db.all(`SELECT ${columns} FROM ${table} ORDER BY 1`) : [],
   );
