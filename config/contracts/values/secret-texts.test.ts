@@ -22,9 +22,9 @@ test('secrets are hidden wherever they stand, and their names stay', () => {
 });
 
 test('long texts are read in no time, whatever they hold', () => {
-  const started = performance.now();
+  const before = process.cpuUsage();
   for (const piece of ['sk-', 'token=\\"', 'token="', 'token:  ', '\\', "secret='\\", 'Bearer ']) {
     withoutSecretTexts(piece.repeat(20_000), '#');
   }
-  assert.ok(performance.now() - started < 2000);
+  assert.ok(process.cpuUsage(before).user < 2_000_000);
 });

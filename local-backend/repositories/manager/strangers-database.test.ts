@@ -127,13 +127,14 @@ test('a database that calculates for long is refused at once, and one that check
     `CREATE INDEX slow ON meta (key) WHERE length(value) > 1`,
   ];
   for (const sql of cases) {
-    const before = performance.now();
+    const before = process.cpuUsage();
     assert.throws(
       () => new ProjectDatabase(withParts(bytes, sql)),
       { message: 'project_database_corrupt' },
       sql,
     );
-    assert.ok(performance.now() - before < 1000, sql);
+    const { user, system } = process.cpuUsage(before);
+    assert.ok(user + system < 1_000_000, sql);
   }
 });
 
