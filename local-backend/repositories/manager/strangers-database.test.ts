@@ -191,3 +191,29 @@ test('a project that came back with a conversation more counts as that of others
     assert.equal(await later.holdsWordsOfOthers(projectId), true, table);
   }
 });
+
+test('a project that came back with tables that will write something of themselves counts as that of others', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const changes: Record<string, string> = {
+    untouched: 'CREATE TABLE unrelated (name TEXT)',
+    // Of each canvas that is still to come.
+    'past-steps': `CREATE TABLE theirs (canvas_id TEXT PRIMARY KEY, document_json TEXT NOT NULL, node_ids_json TEXT NOT NULL,
+        past_json TEXT NOT NULL DEFAULT '["their canvas"]', future_json TEXT NOT NULL DEFAULT '[]', updated_at INTEGER NOT NULL);
+      INSERT INTO theirs SELECT * FROM canvas_snapshots;
+      DROP TABLE canvas_snapshots;
+      ALTER TABLE theirs RENAME TO canvas_snapshots`,
+    // With the next revision.
+    messages: `CREATE UNIQUE INDEX revisions ON snapshots (revision);
+      ALTER TABLE agent_conversations ADD COLUMN at INTEGER REFERENCES snapshots (revision) ON UPDATE SET DEFAULT`,
+  };
+  for (const projectId of Object.keys(changes)) await manager.createProject(projectId, canvas(textNode('a')));
+  manager.close();
+  for (const [projectId, change] of Object.entries(changes)) {
+    const file = join(root, projectId, 'project.sqlite');
+    writeFileSync(file, withParts(readFileSync(file), change));
+  }
+  const { manager: later } = openTestManager(t, root);
+  for (const projectId of Object.keys(changes)) {
+    assert.equal(await later.holdsWordsOfOthers(projectId), projectId !== 'untouched', projectId);
+  }
+});

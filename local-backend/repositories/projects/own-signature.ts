@@ -70,6 +70,10 @@ const SIGNED = [
   ['agent_conversations', 'conversation_id, conversation_json'],
 ] as const;
 
+const SCHEMA_OF_SIGNED = `sqlite_schema WHERE type = 'table' AND lower(name) IN ('snapshots', 'canvas_snapshots',
+  'agent_conversations', 'assets', 'plugin_node_storage_entries', 'text_documents', 'text_document_versions', 'agent_runs',
+  'agent_controller_events', 'agent_controller_tools')`;
+
 /**
  * These hold the words and programs themselves: they are read again only once something in such tables was changed. In the order of
  * their keys, which no row has to be sorted for.
@@ -105,11 +109,13 @@ const SIGNED_WHOLE = [
     'request_id, result_index',
     ['request_id', 'result_index', 'object_hash'],
   ],
+  // How these tables are made: a default or a rule of somebody else would write his words into them later.
+  ['sqlite_schema', SCHEMA_OF_SIGNED, 'name', ['sql']],
 ] as const;
 type Whole = readonly (typeof SIGNED_WHOLE)[number][];
 
 /** Earlier signatures were of fewer tables. The next save replaces them. */
-const FORMS: readonly Whole[] = [SIGNED_WHOLE, SIGNED_WHOLE.slice(0, 4), []];
+const FORMS: readonly Whole[] = [SIGNED_WHOLE, SIGNED_WHOLE.slice(0, -1), SIGNED_WHOLE.slice(0, 4), []];
 
 const digests = new WeakMap<ProjectDatabase, Map<string, { changes: number; digest: string }>>();
 
