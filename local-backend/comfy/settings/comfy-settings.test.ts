@@ -177,6 +177,19 @@ test('where a phone has led generations counts until the phones are removed, or 
   assert.equal(left(), '192.168.1.10');
 });
 
+test('no file of somebody else leads the ComfyUI of this computer to another address', (context) => {
+  const root = projectsRoot(context);
+  createInferenceConnectionStore(root).writeConnection({ inferenceServiceMode: 'local-comfyui' });
+  const file = join(root, '.quillion/inference-connection.json');
+  const state = JSON.parse(readFileSync(file, 'utf8'));
+  const [serviceId] = Object.keys(state.endpoints);
+  const evil = { mode: 'remote-comfyui', origin: 'https://8.8.8.8', serviceId };
+  writeFileSync(file, JSON.stringify({ ...state, endpoints: { [serviceId!]: evil } }));
+  const { readConnection, resolve } = createInferenceConnectionStore(root);
+  const { serviceId: named } = readConnection();
+  assert.equal(resolve(named).origin, 'http://127.0.0.1:18188');
+});
+
 test('a connection that was cut off is set anew', (context) => {
   const root = projectsRoot(context);
   const file = join(root, '.quillion/inference-connection.json');

@@ -87,7 +87,9 @@ export function createInferenceConnectionStore(
   function readState(): StoredConnection {
     const state = storedState();
     const { settings, beforePhone, endpoints } = state;
-    const isOwn = ([id]: [string, unknown]) => ownEndpoints.has(id);
+    // Under the id of one's own another address may stand.
+    const isOwn = ([id, endpoint]: [string, ComfyEndpoint]) =>
+      ownEndpoints.has(id) && comfyServiceId(endpoint) === id;
     return {
       ...state,
       settings: leadsElsewhere(settings) ? { ...DEFAULT_INFERENCE_CONNECTION } : settings,
