@@ -92,6 +92,21 @@ test('a phone reaches what the list names, with its own token only, and nothing 
   assert.equal((await server.ask('/api/remote-mobile/status')).running, true);
 });
 
+test('a phone isn’t told where the services are that its user has connected', async () => {
+  const { token } = await pair();
+  const url = 'https://tools.test/mcp?key=of-the-user';
+  const methods = [{ name: 'look', mutates: false }];
+  const { connector } = await server.ask('/api/connectors', {
+    ...{ id: 'shop', label: 'Shop', transport: 'http', url, methods },
+  });
+  assert.equal(connector.url, url);
+  const answer = await fetch(`http://127.0.0.1:${port}/api/connectors`, {
+    headers: { 'x-quillion-token': token },
+  });
+  const told = await answer.text();
+  assert.ok(told.includes('"Shop"') && !told.includes('of-the-user'), told);
+});
+
 test('a phone’s page and what is shown in it are kept apart', async () => {
   await pair();
   const ask = (path: string, headers: Record<string, string> = {}) =>

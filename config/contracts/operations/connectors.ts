@@ -8,7 +8,7 @@ import {
   RESOURCE_READING,
   TOOL_PERMISSION,
 } from '../agents/connector-answers.ts';
-import { loose, object, optional, record, text } from '../schema.ts';
+import { flag, loose, object, optional, record, text } from '../schema.ts';
 import { given, nothing, perhapsGiven } from './inputs.ts';
 import { answers, operation, serverOperation } from './operation.ts';
 
@@ -16,7 +16,8 @@ export const CONNECTORS = {
   connectorList: operation({
     channel: 'connector-catalog:get',
     route: 'GET /api/connectors',
-    input: nothing,
+    input: perhapsGiven(record({ fromPhone: optional(flag) })),
+    tellsPhones: true,
     service: 'mcpConnectorService.list',
   }),
   connectorCreate: operation({

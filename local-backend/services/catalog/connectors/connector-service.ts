@@ -238,9 +238,11 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   return Object.freeze({
     configPath,
     bundledConfigPath,
-    list() {
+    list({ fromPhone: isFromPhone }: { fromPhone?: boolean } = {}) {
       void askOfUnknownTools().catch(() => {});
-      return { connectors: files.load().map(summary) };
+      const connectors = files.load().map(summary);
+      // With some services the address is the key, and what a phone is told can be read by others.
+      return { connectors: isFromPhone ? connectors.map(({ url: _, ...told }) => told) : connectors };
     },
     /** What the user's own are started from. */
     programFiles: () =>
