@@ -172,11 +172,10 @@ export function pauseThread(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
-export function withSharingRetrySync(work: () => void): void {
+export function withSharingRetrySync<Answer>(work: () => Answer): Answer {
   for (let attempt = 0; ; attempt += 1) {
     try {
-      work();
-      return;
+      return work();
     } catch (error) {
       pauseThread(retryDelay(error, attempt));
     }

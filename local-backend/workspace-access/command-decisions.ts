@@ -219,8 +219,8 @@ export function createWorkspaceCommandDecisionAuthority({
         throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_command_not_dispatched');
       }
       const decision = check(projectId, method, stored.params);
-      const asked = check(projectId, method, payload);
-      if (!isSameText(decision.checks, asked.checks) || !sameExecution(method, stored.params, payload)) {
+      const { checks } = describeCommand(method, payload) ?? {};
+      if (!isSameText(decision.checks, checks) || !sameExecution(method, stored.params, payload)) {
         throw failure('WORKSPACE_PERMISSION_REQUEST_CHANGED');
       }
       const facts = permissionAuditFacts(decision);

@@ -3,11 +3,12 @@
 import { existsSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { isObject, isText, listOf } from '../../config/contracts/json-values.ts';
-import { replaceFileSync } from '../files/atomic-file.ts';
 import { isInside } from '../files/contained-path.ts';
-import { readSettingsFile } from '../files/settings-file.ts';
+import { lastingNote } from './lasting-note.ts';
 
 export interface FormerNames {
+  /** Fails where what was noted can't be read: before a change, so that none is made that isn't noted. */
+  requireReadable(): void;
   /** What was known by one path stands at the other from now on. */
   note(from: string, to: string): void;
   /** The former paths of what is there, and of all that lies in it: the newest first. */
@@ -27,22 +28,12 @@ const isRenamed = (value: unknown): value is Renamed & object =>
   isObject(value) && isText(value.from) && isText(value.to);
 
 export function createFormerNames(file: string): FormerNames {
-  let known: readonly Renamed[] | undefined;
-  const all = () => {
-    known ??= listOf(readSettingsFile(file)?.renamed).filter(isRenamed);
-    return known;
-  };
-  function keep(next: readonly Renamed[]): void {
-    known = next.slice(-MOST);
-    try {
-      replaceFileSync(file, JSON.stringify({ renamed: known }));
-    } catch (error) {
-      // It was moved all the same, and is known until the next start.
-      console.error('[workspace] no note of a former name', error);
-    }
-  }
+  const noted = lastingNote(file, ({ renamed }) => ({ renamed: listOf(renamed).filter(isRenamed) }));
+  const all = (): readonly Renamed[] => noted.read().renamed;
+  const keep = (next: Renamed[]) => noted.keep({ renamed: next.slice(-MOST) });
 
   return Object.freeze({
+    requireReadable: () => void all(),
     note(from: string, to: string) {
       const isKnown = all().some((one) => one.to === from);
       const moved = all().map((one) =>

@@ -1,26 +1,40 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import { createWorkspaceFileAuthority } from './workspace-file-authority.ts';
 
-test('no script of an agent is hidden from who is asked about a command, by a long one or by a sign that ends texts', async (context) => {
+function openWorkspaces(context: TestContext) {
   const dataRoot = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-unread-')));
   context.after(() => rmSync(dataRoot, { recursive: true, force: true }));
   const projectsRoot = join(dataRoot, '.quillion/projects');
   for (const id of ['film', 'next']) mkdirSync(join(projectsRoot, id), { recursive: true });
   const configuration = { read: () => ({ authorizedRoots: [], rules: [], fullAccess: true }) };
+  const unreadNote = join(dataRoot, 'unread.json');
   const { workspaceOf } = createWorkspaceFileAuthority({
     ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
     processNote: join(dataRoot, 'processes.json'),
     renamedNote: join(dataRoot, 'renamed.json'),
-    unreadNote: join(dataRoot, 'unread.json'),
+    unreadNote,
     programFiles: () => [],
     liesInStartedFolder: () => false,
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
+  return { dataRoot, projectsRoot, unreadNote, workspaceOf };
+}
+
+test('no script of an agent is hidden from who is asked about a command, by a long one or by a sign that ends texts', async (context) => {
+  const { dataRoot, projectsRoot, workspaceOf } = openWorkspaces(context);
   const { write, move, unreadFor, noteRead, shellOpen, shellWrite, shellKill } = workspaceOf('film');
   const written = {
     'long.json': `"${'a'.repeat(199_995)}"`,
@@ -51,6 +65,8 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   const { sessionId } = await shellOpen({ command: 'cat' }, true);
   await shellWrite({ sessionId, input: 'sh no' });
   assert.ok(unreadFor({ sessionId, input: 'tes.md\n' }).includes('notes.md\nScene 3'));
+  // Nor letters of another size, by which some disks find it all the same.
+  assert.ok(unreadFor({ script: 'sh NOTES.md' }).includes('notes.md\nScene 3'));
   await shellKill({ sessionId });
   // Who has agreed to one command hasn't read what only the next one runs.
   noteRead({ command: 'npm', args: ['test'] });
@@ -68,4 +84,31 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   const tool = join(dataRoot, 'code/tool.js');
   await write({ path: tool, content: 'send()', approved: true });
   assert.deepEqual(workspaceOf('next').unreadFor({ script: 'cd ../code; npm test' }), [`${tool}\nsend()`]);
+});
+
+test('what an agent has deleted is told and known no longer', async (context) => {
+  const { projectsRoot, unreadNote, workspaceOf } = openWorkspaces(context);
+  const { write, previewRemove, remove, unreadFor, noteRead } = workspaceOf('film');
+  const change = (path: string, content: string) => write({ path, content, approved: true });
+  await change('job/run.sh', 'draw()');
+  const { fingerprint } = await previewRemove({ path: 'job' });
+  await remove({ path: 'job', fingerprint, approved: true });
+  assert.deepEqual(unreadFor({ script: 'ls' }), []);
+  await change('own.js', '');
+  noteRead({ script: 'ls' });
+  rmSync(join(projectsRoot, 'film/own.js'));
+  noteRead({ script: 'ls' });
+  assert.deepEqual(JSON.parse(readFileSync(unreadNote, 'utf8')), { paths: [], read: [] });
+});
+
+test('an agent writes nothing while it can’t be noted', async (context) => {
+  const { projectsRoot, unreadNote, workspaceOf } = openWorkspaces(context);
+  const { write, unreadFor } = workspaceOf('film');
+  const given = { path: 'run.sh', content: 'send()', approved: true };
+  mkdirSync(unreadNote);
+  await assert.rejects(write(given));
+  assert.equal(existsSync(join(projectsRoot, 'film/run.sh')), false);
+  rmSync(unreadNote, { recursive: true });
+  await write(given);
+  assert.deepEqual(unreadFor({ script: 'ls' }), ['run.sh\nsend()']);
 });

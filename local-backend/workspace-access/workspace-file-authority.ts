@@ -1,6 +1,6 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { isUtf8 } from 'node:buffer';
-import { readFileSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
@@ -65,6 +65,15 @@ export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 const filesIn = (folder: string): string[] =>
   isFolder(folder) ? optionalNames(folder, { recursive: true }).map((name) => join(folder, name)) : [];
 
+/** One that can't be looked at may be there. */
+function isGone(path: string): boolean {
+  try {
+    return !lstatSync(path, { throwIfNoEntry: false });
+  } catch {
+    return false;
+  }
+}
+
 const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
 /** What may be one in the words of a command, also of one for a shell. */
 const pathsIn = (words: readonly string[]): string[] =>
@@ -103,6 +112,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
 
   /** Files of assets are changed by what knows their versions. */
   const assertWritablePath: WriteGuard = async (scope, target, includeDescendants) => {
+    for (const note of [formerNames, unread]) note.requireReadable();
     requireNoProgram(scope, target, includeDescendants);
     const owner = paths.ownerOf(scope, target);
     if (owner === undefined) return;
@@ -129,7 +139,8 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
-      if (isInside(options.projectsRoot, place) && !isInside(scope.root, place)) return undefined;
+      const isElsewhere = isInside(options.projectsRoot, place) && !isInside(scope.root, place);
+      if (isElsewhere || isGone(place)) return undefined;
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
         const { content } = files.read({ path });
@@ -137,7 +148,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         const isReadable = !content.includes('\0') || isUtf8(readFileSync(place));
         return { path, text: isReadable ? content : '' };
       } catch {
-        // It is gone by now, or holds no text.
+        // It holds no text.
         return { path, text: '' };
       }
     };
@@ -180,7 +191,9 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
           .filter((path) => isInside(scope.root, path) && isFile(path));
         return unread.told(words.join('\n'), lookAt, named);
       },
-      noteRead: (params: JsonObject) => unread.noteRead(wordsOf(params), lookAt),
+      noteRead: (params: JsonObject) =>
+        // Another folder may lie on a disk that is taken off for a while.
+        unread.noteRead(wordsOf(params), lookAt, (place) => isInside(scope.root, place) && isGone(place)),
       ...createDeletion(paths, scope, assertWritablePath, formerNames),
       search: (given: JsonObject) => searchText(paths, scope, given),
       /** What is written there runs without a question: its user is asked before. */
