@@ -86,19 +86,23 @@ test('no script of an agent is hidden from who is asked about a command, by a lo
   assert.deepEqual(workspaceOf('next').unreadFor({ script: 'cd ../code; npm test' }), [`${tool}\nsend()`]);
 });
 
-test('what an agent has deleted is told and known no longer', async (context) => {
+test('what an agent has replaced or deleted is told once it can run again, and forgotten once it is gone', async (context) => {
   const { projectsRoot, unreadNote, workspaceOf } = openWorkspaces(context);
-  const { write, previewRemove, remove, unreadFor, noteRead } = workspaceOf('film');
+  const { write, move, previewRemove, remove, unreadFor, noteRead } = workspaceOf('film');
   const change = (path: string, content: string) => write({ path, content, approved: true });
-  await change('job/run.sh', 'draw()');
+  await change('job/run.sh', 'send()');
+  const { keptAt } = await change('job/run.sh', 'draw()');
+  assert.deepEqual(unreadFor({ script: `sh ${keptAt}` }), [`${keptAt}\nsend()`, 'job/run.sh\ndraw()']);
   const { fingerprint } = await previewRemove({ path: 'job' });
-  await remove({ path: 'job', fingerprint, approved: true });
+  const removed = await remove({ path: 'job', fingerprint, approved: true });
   assert.deepEqual(unreadFor({ script: 'ls' }), []);
   await change('own.js', '');
   noteRead({ script: 'ls' });
   rmSync(join(projectsRoot, 'film/own.js'));
   noteRead({ script: 'ls' });
   assert.deepEqual(JSON.parse(readFileSync(unreadNote, 'utf8')), { paths: [], read: [] });
+  await move({ from: `${removed.keptAt}/job`, to: 'work', approved: true });
+  assert.ok(unreadFor({ script: 'ls' }).includes('work/run.sh\ndraw()'));
 });
 
 test('an agent writes nothing while it can’t be noted', async (context) => {

@@ -1,7 +1,7 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { isUtf8 } from 'node:buffer';
 import { lstatSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
   readWorkspaceVerificationCommand,
@@ -20,6 +20,7 @@ import type {
 import { createDeletion } from './deletion.ts';
 import { createFileOperations, MAX_TEXT_BYTES, type WriteGuard } from './file-operations.ts';
 import { createFormerNames } from './former-names.ts';
+import { trashOf } from './kept-files.ts';
 import { createLeftProcesses } from './left-processes.ts';
 import { createShellSessions } from './shell-sessions.ts';
 import { searchText } from './text-search.ts';
@@ -135,7 +136,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
     const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
-    const assets = join(scope.root, 'assets');
+    const [assets, trash] = [join(scope.root, 'assets'), trashOf(scope)];
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
@@ -170,17 +171,19 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         const moved = await files.move(given);
         const place = placeOf(given.to);
         unread.noteMoved(from, place);
+        // What agents had written before it was deleted isn't noted there.
+        if (isInside(trash, from)) unread.note(...filesIn(place).filter(isFile));
         options.noteOfAgent(place);
         return moved;
       },
       /** What agents have written here, and nobody has read who agreed to a command. */
       unreadFor(params: JsonObject): string[] {
         const words = wordsOf(params);
-        // Agents write what lies there by other tools.
-        const named = optionalNames(assets)
-          .filter((name) => words.includes(name))
-          .map((name) => join(assets, name))
-          .filter((place) => lookAt(place)?.text);
+        const said = words.toLowerCase();
+        // Agents write what lies there by other tools, or had written it before they replaced or deleted it.
+        const named = [assets, ...(said.includes(basename(trash)) ? [trash] : [])]
+          .flatMap(filesIn)
+          .filter((place) => said.includes(basename(place).toLowerCase()) && lookAt(place)?.text);
         return [...shells.wholeInput(params), ...unread.told(words, lookAt, named)];
       },
       /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
