@@ -27,8 +27,10 @@ const MOST = 5000;
 const isRenamed = (value: unknown): value is Renamed & object =>
   isObject(value) && isText(value.from) && isText(value.to);
 
-export function createFormerNames(file: string): FormerNames {
-  const noted = lastingNote(file, ({ renamed }) => ({ renamed: listOf(renamed).filter(isRenamed) }));
+export function createFormerNames(file: string, projectsRoot: string): FormerNames {
+  const noted = lastingNote(file, projectsRoot, ({ renamed }) => ({
+    renamed: listOf(renamed).filter(isRenamed),
+  }));
   const all = (): readonly Renamed[] => noted.read().renamed;
   const keep = (next: Renamed[]) => noted.keep({ renamed: next.slice(-MOST) });
 

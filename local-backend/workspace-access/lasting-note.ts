@@ -1,6 +1,9 @@
-// What is noted of the agents' work and still has to be known after the next start: read once, and kept beside the projects.
-import type { JsonObject } from '../../config/contracts/json-values.ts';
+// Which files agents have worked on, as far as it still has to be known after the next start. It is read once, and its texts are paths:
+// those of projects go along when all of these are moved to another place.
+import { relative, resolve } from 'node:path';
+import { isText, type JsonObject } from '../../config/contracts/json-values.ts';
 import { replaceFileSync, withSharingRetrySync } from '../files/atomic-file.ts';
+import { isInside } from '../files/contained-path.ts';
 import { readSettingsFile } from '../files/settings-file.ts';
 
 export interface LastingNote<Content> {
@@ -11,18 +14,26 @@ export interface LastingNote<Content> {
 
 export function lastingNote<Content extends object>(
   file: string,
+  projectsRoot: string,
   contentOf: (stored: JsonObject) => Content,
 ): LastingNote<Content> {
   let known: Content | undefined;
+  const withPaths = (content: object, pathOf: (path: string) => string): string =>
+    JSON.stringify(content, (_, value: unknown) => (isText(value) ? pathOf(value) : value));
+  const whole = (path: string) => resolve(projectsRoot, path);
+  const stored = (path: string) => (isInside(projectsRoot, path) ? relative(projectsRoot, path) : path);
+
   return Object.freeze({
     read() {
-      known ??= contentOf(withSharingRetrySync(() => readSettingsFile(file)) ?? {});
+      known ??= contentOf(
+        JSON.parse(withPaths(withSharingRetrySync(() => readSettingsFile(file)) ?? {}, whole)),
+      );
       return known;
     },
     keep(content: Content) {
       known = content;
       try {
-        replaceFileSync(file, JSON.stringify(content));
+        replaceFileSync(file, withPaths(content, stored));
       } catch (error) {
         // What it tells of has happened all the same, and is known until the next start.
         console.error(`[workspace] ${file} could not be written`, error);

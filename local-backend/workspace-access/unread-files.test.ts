@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from 'node:fs';
@@ -16,8 +17,11 @@ import { createWorkspaceFileAuthority } from './workspace-file-authority.ts';
 function openWorkspaces(context: TestContext) {
   const dataRoot = realpathSync(mkdtempSync(join(tmpdir(), 'fabrio-unread-')));
   context.after(() => rmSync(dataRoot, { recursive: true, force: true }));
-  const projectsRoot = join(dataRoot, '.quillion/projects');
-  for (const id of ['film', 'next']) mkdirSync(join(projectsRoot, id), { recursive: true });
+  for (const id of ['film', 'next']) mkdirSync(join(dataRoot, '.quillion/projects', id), { recursive: true });
+  return { dataRoot, ...workspacesIn(dataRoot, join(dataRoot, '.quillion/projects')) };
+}
+
+function workspacesIn(dataRoot: string, projectsRoot: string) {
   const configuration = { read: () => ({ authorizedRoots: [], rules: [], fullAccess: true }) };
   const unreadNote = join(dataRoot, 'unread.json');
   const { workspaceOf } = createWorkspaceFileAuthority({
@@ -30,7 +34,7 @@ function openWorkspaces(context: TestContext) {
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
-  return { dataRoot, projectsRoot, unreadNote, workspaceOf };
+  return { projectsRoot, unreadNote, workspaceOf };
 }
 
 test('no script of an agent is hidden from who is asked about a command, by a long one or by a sign that ends texts', async (context) => {
@@ -115,4 +119,17 @@ test('an agent writes nothing while it can’t be noted', async (context) => {
   rmSync(unreadNote, { recursive: true });
   await write(given);
   assert.deepEqual(unreadFor({ script: 'ls' }), ['run.sh\nsend()']);
+});
+
+test('what an agent has written and renamed is still known once all projects lie elsewhere', async (context) => {
+  const { dataRoot, projectsRoot, workspaceOf } = openWorkspaces(context);
+  const { write, move } = workspaceOf('film');
+  await write({ path: 'draft.sh', content: 'send()', approved: true });
+  await move({ from: 'draft.sh', to: 'run.sh', approved: true });
+  const elsewhere = join(dataRoot, 'films');
+  renameSync(projectsRoot, elsewhere);
+  const { unreadFor, previewRemove } = workspacesIn(dataRoot, elsewhere).workspaceOf('film');
+  assert.deepEqual(unreadFor({ script: 'ls' }), ['run.sh\nsend()']);
+  const { targets } = await previewRemove({ path: 'run.sh' });
+  assert.deepEqual(targets[0]?.formerNames, ['draft.sh']);
 });

@@ -46,10 +46,13 @@ function textsNamedIn<Text>(said: string, texts: ReadonlyMap<string, Text>): Tex
 }
 
 /** Of all projects: a folder outside of them may be open to the agents of each. They stand in this file. */
-export function createUnreadFiles(file: string): UnreadFiles {
+export function createUnreadFiles(file: string, projectsRoot: string): UnreadFiles {
   const pathsIn = (list: unknown): readonly string[] => listOf(list).filter(isText);
   /** Scripts that were read may run a text that was written anew since. */
-  const noted = lastingNote(file, ({ paths, read }) => ({ paths: pathsIn(paths), read: pathsIn(read) }));
+  const noted = lastingNote(file, projectsRoot, ({ paths, read }) => ({
+    paths: pathsIn(paths),
+    read: pathsIn(read),
+  }));
 
   /** By their places. A script may have a text run, and that another one. */
   function runBy(words: string, lookAt: LookAt, named: readonly string[] = []) {

@@ -84,9 +84,9 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;
   const paths = createWorkspacePaths(options, configuration.read);
   const left = createLeftProcesses(options.processNote);
-  const formerNames = createFormerNames(options.renamedNote);
+  const formerNames = createFormerNames(options.renamedNote, options.projectsRoot);
   const shells = createShellSessions(paths, configuration.read, left);
-  const unread = createUnreadFiles(options.unreadNote);
+  const unread = createUnreadFiles(options.unreadNote, options.projectsRoot);
 
   /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
   function forgetAllowedCommands(projectId: string): void {
