@@ -243,7 +243,7 @@ export function createCallBatches(host: CallBatchesHost) {
     if (asked) return askUser(asked, calls);
     const receipts: ToolReceipt[] = [];
     const isTold = written !== undefined;
-    host.films.expect(calls);
+    host.films.expect(calls, settled);
     for (const call of calls) {
       const known = settled.find(({ callId }) => callId === call.callId);
       if (!known && steering.hasPending()) break;

@@ -36,8 +36,12 @@ function openFilms(
   found: object | ((params: JsonObject) => object) = FILM,
   changed: readonly string[] = [],
   written = changed,
+  {
+    events = [],
+    answer = () => '全部这样生成',
+    isWanted = () => true,
+  }: { events?: AgentControllerEvent[]; answer?: () => string; isWanted?: () => boolean } = {},
 ) {
-  const events: AgentControllerEvent[] = [];
   let asked = 0;
   const seen: unknown[] = [];
   const told: string[] = [];
@@ -47,24 +51,26 @@ function openFilms(
       event: async (type: string, detail: JsonObject) => void events.push({ type, detail } as never),
     },
     asking: {
-      ask: async (_: unknown, { sent, sentText }: JsonObject) => {
+      ask: async (_: unknown, question: JsonObject) => {
+        const { sent, sentText } = question;
         asked += 1;
         assert.ok(textOf(sentText).startsWith(FILM.sentText));
         seen.push(sent);
         told.push(textOf(sentText));
-        return '全部这样生成';
+        events.push({ type: 'question.answered', detail: { question, answer: answer() } } as never);
+        return answer();
       },
     },
     readFilm: async (params: JsonObject) => (typeof found === 'function' ? found(params) : found),
     lookUp: async () => ({ status: 'succeeded', data: {} }),
-    isWanted: () => true,
+    isWanted,
     actions: {
       changedNodeIds: () => changed,
       hasWrittenOn: (ids: readonly string[]) => ids.some((id) => written.includes(id)),
     },
     ends: {},
   } as unknown as ConfirmedFilmsHost);
-  return { films, seen, told, asked: () => asked };
+  return { films, seen, told, asked: () => asked, events };
 }
 
 test('who wants a film as its card says is asked about one whose card, or a text that is linked to it, was written since', async () => {
@@ -118,4 +124,44 @@ test('who says yes to all films of a reply has read what the models of all are t
   words.c = 'The advert';
   await films.wordFor(call('c'));
   assert.equal(told.length, 2);
+});
+
+test('a yes to all films of a reply holds though its window closes, before or after the first one is made', async () => {
+  const reply = ['a', 'b', 'c'].map(call);
+  for (const isMade of [true, false]) {
+    let isOpen = true;
+    const answer = () => {
+      isOpen = isMade;
+      return '全部这样生成';
+    };
+    const { films, events } = openFilms(FILM, [], [], { answer, isWanted: () => isOpen });
+    films.expect(reply);
+    await films.wordFor(call('a'));
+    const next = openFilms(FILM, [], [], { events });
+    next.films.expect(reply, isMade ? [{ callId: 'a' }] : []);
+    for (const id of isMade ? ['b', 'c'] : ['a', 'b', 'c'])
+      assert.partialDeepStrictEqual(await next.films.wordFor(call(id)), { agreedTo: 'd' });
+    assert.equal(next.asked(), 0);
+  }
+});
+
+test('who is asked in another window hears only of films that are still to come', async () => {
+  const { films, told } = openFilms(({ prompt }) => ({ ...FILM, wholeText: String(prompt) }));
+  films.expect(['a', 'b', 'c'].map(call), [{ callId: 'a' }]);
+  await films.wordFor(call('b'));
+  assert.deepEqual(told, ['A linked text\n\nc']);
+});
+
+test('a yes to one film is none to the next, though a model counts its calls anew in each reply', async () => {
+  let answer = '全部这样生成';
+  const { films, asked, events } = openFilms(FILM, [], [], { answer: () => answer });
+  const reply = ['1', '2'].map(call);
+  films.expect(reply);
+  for (const each of reply) await films.wordFor(each);
+  assert.equal(asked(), 1);
+  events.push({ type: 'provider.turn.completed' } as never);
+  answer = '开始生成';
+  films.expect(reply);
+  for (const each of reply) await films.wordFor(each);
+  assert.equal(asked(), 3);
 });

@@ -6,10 +6,10 @@ import {
   isNonEmptyText,
   isObject,
   type JsonObject,
-  listOf,
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { type Translate, translateText } from '../../i18n/translate.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
@@ -62,6 +62,18 @@ const DECLINED = {
   en: 'All right: no video was made, and nothing was ordered.',
 };
 
+interface Heard {
+  readonly answer: string;
+  /** Of what he was asked about. */
+  readonly digest: string;
+  /** By their calls, what he has seen of the other films of the reply. */
+  readonly others: JsonObject;
+}
+
+/** What goes along with it, and what its model is told. */
+const shownOf = ({ sent, wholeText }: ReadConfirmation): string =>
+  sha256Hex(JSON.stringify([wholeText, ...sent.map(({ assetId }) => assetId)]));
+
 /** Whatever else is written while this waits is about it. */
 export const isGenerationQuestion = ({ questions }: ControllerQuestionRequest): boolean =>
   questions[0]?.id === QUESTION_ID;
@@ -76,35 +88,35 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
 
   /** Of the reply whose calls are carried out now: those whose film wasn't asked about yet. */
   let ahead: readonly Pick<NormalizedToolCall, 'callId' | 'params'>[] = [];
-  /** What he has seen that goes along with any of them. */
-  let seen: readonly string[] = [];
-  /** What he has read that the models of the others are told. */
-  let read: readonly string[] = [];
   const language = () => log.run().workingLanguage ?? 'zh-CN';
   const t: Translate = (text, values) => translateText(language() === 'en' ? 'en' : 'zh', text, values);
-  /** He has heard how many there were. */
-  const isAgreedForAll = ({ terms, sent, wholeText }: ReadConfirmation, callId: string) =>
-    sent.every(({ assetId }) => seen.includes(assetId)) &&
-    read.includes(wholeText) &&
-    log
-      .run()
-      .events.some(
+  /** He has heard how many there were, and seen each of them. */
+  function isAgreedForAll(film: ReadConfirmation, callId: string): boolean {
+    const { events } = log.run();
+    // Some models count their calls anew in each reply.
+    const reply = events.findLastIndex(({ type }) => type === 'provider.turn.completed') + 1;
+    return events
+      .slice(reply)
+      .some(
         ({ type, detail }) =>
-          type === CONFIRMED && detail?.forAll === terms && listOf(detail.forCalls).includes(callId),
+          type === CONFIRMED &&
+          detail?.forAll === film.terms &&
+          objectOf(detail.others)[callId] === shownOf(film),
       );
+  }
 
   async function confirmed(
     { kind, summary, terms, digest }: ReadConfirmation,
     source: string,
     call: NormalizedToolCall,
-    isForAll = false,
+    others?: JsonObject,
   ): Promise<FilmWord> {
     const detail = {
       source,
       kind,
       summary,
       parameters: call.params,
-      ...(isForAll && { forAll: terms, forCalls: ahead.map(({ callId }) => callId) }),
+      ...(others && { forAll: terms, others }),
     };
     await log.event(CONFIRMED, detail, ({ route }) => ({
       route: { ...route, generationConfigurationConfirmed: true },
@@ -129,7 +141,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     params: JsonObject,
     found: ReadConfirmation,
     waits?: AbortSignal,
-  ): Promise<string | undefined> {
+  ): Promise<Heard | undefined> {
     const { kind, header, question: text, options, sources, digest, settings } = found;
     // What can't be read is told by its own call.
     const next = await Promise.all(
@@ -137,14 +149,16 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
     );
     const together = [found, ...next].flatMap((film) => film?.sent ?? []);
     const sent = [...new Map(together.map((medium) => [medium.assetId, medium])).values()];
-    seen = sent.map(({ assetId }) => assetId);
-    read = next.flatMap((film) => film?.wholeText ?? []);
-    const sentText = [found.sentText, ...read].filter(Boolean).join('\n\n');
+    const told = [found.sentText, ...next.map((film) => film?.wholeText)];
+    const sentText = told.filter(Boolean).join('\n\n');
+    const others = Object.fromEntries(
+      next.flatMap((film, at) => (film ? [[ahead[at]!.callId, shownOf(film)]] : [])),
+    );
     const { requestId, sequence } = log.run();
     const id = `${requestId}:${GENERATION_QUESTION}:${sequence}`.slice(-120);
-    const [yes, ...others] = options;
+    const [yes, ...further] = options;
     const forAll = { label: t(FOR_ALL.label), description: t(FOR_ALL.description, { count: ahead.length }) };
-    const offered = ahead.length > 0 ? [yes, forAll, ...others] : options;
+    const offered = ahead.length > 0 ? [yes, forAll, ...further] : options;
     const asked = validateQuestionParams(id, {
       questions: [
         { id: QUESTION_ID, header, question: text, options: offered, allowOther: true, required: true },
@@ -162,18 +176,25 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       ...(sentText && { sentText: withVisibleOrder(sentText) }),
       sent: sent.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
       generationEnvelope: { callId, method, params },
+      others,
     } as const;
     const event = { type: 'generation.configuration.requested', detail: { kind, summary: text, sources } };
-    return asking.ask(asked, members, { event, ...(waits && { waits }) });
+    const answer = await asking.ask(asked, members, { event, ...(waits && { waits }) });
+    return isNonEmptyText(answer) ? { answer, digest, others } : undefined;
   }
 
   /** What was answered before the window closed in which it was asked. */
-  function answeredBefore(callId: string): { answer: string; digest: string } | undefined {
+  function answeredBefore(callId: string): Heard | undefined {
     const { events } = log.run();
     const last = events.findLast(({ type }) => [CONFIRMED, ADJUSTED, 'question.answered'].includes(type));
     const question = objectOf(last?.detail?.question);
     if (objectOf(question.generationEnvelope).callId !== callId) return undefined;
-    return { answer: textOf(last?.detail?.answer), digest: textOf(question.configurationDigest) };
+    const { configurationDigest, others } = question;
+    return {
+      answer: textOf(last?.detail?.answer),
+      digest: textOf(configurationDigest),
+      others: objectOf(others),
+    };
   }
 
   /** Whoever looks at the record later sees on what the question rested. */
@@ -230,19 +251,23 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
           if (!isSame) call = { ...call, params: changed };
           const now = isSame ? found : await readNow(read, changed, false).catch(faultOf);
           if (!('digest' in now)) return { refused: now };
-          return confirmed(now, 'user-confirmation', call, isForAll);
+          return confirmed(now, 'user-confirmation', call, isForAll ? heard.others : undefined);
         }
       }
       // Another model by now: he has agreed to what he saw, and to nothing else.
-      const answer = await ask(call, params, found, waits);
-      if (!isNonEmptyText(answer) || !isWanted()) return { refused: STOPPED };
-      heard = { answer, digest: found.digest };
+      heard = await ask(call, params, found, waits);
+      if (!heard || !isWanted()) return { refused: STOPPED };
     }
   }
 
   return Object.freeze({
-    expect(calls: readonly Pick<NormalizedToolCall, 'callId' | 'method' | 'params'>[]): void {
-      ahead = calls.filter(({ method }) => method === FILM);
+    /** `settled` are those that another window has carried out. */
+    expect(
+      calls: readonly Pick<NormalizedToolCall, 'callId' | 'method' | 'params'>[],
+      settled: readonly Pick<ToolReceipt, 'callId'>[] = [],
+    ): void {
+      const isSettled = (callId: string) => settled.some((receipt) => receipt.callId === callId);
+      ahead = calls.filter(({ method, callId }) => method === FILM && !isSettled(callId));
     },
     /** `waits` ends with whoever waits for the result of the call. */
     async wordFor(call: NormalizedToolCall, waits?: AbortSignal): Promise<FilmWord> {
