@@ -1,7 +1,7 @@
 // What may be asked about the assets of a project: who sees them where, and what happens to their files.
 import type { ArtifactWrite } from './asset-operations.ts';
 import { IDENTIFIER, RUN_ID } from './identifiers.ts';
-import { isNonBlank } from './json-values.ts';
+import { isNonBlank, type JsonObject } from './json-values.ts';
 import { IN_PROJECT, ON_CANVAS } from './operations/inputs.ts';
 import {
   anything,
@@ -144,6 +144,8 @@ export const FILE_RELINKING = record({
   dataBase64: loose<string>(),
   name: optional(loose<string>()),
   mimeType: optional(loose<string>()),
+  /** Of the asset that the file comes from: which page it is, and who has written it. */
+  metadata: optional(loose<JsonObject>()),
   ...BASIS,
 });
 export type FileRelinking = Of<typeof FILE_RELINKING>;

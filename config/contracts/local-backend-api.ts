@@ -5,6 +5,7 @@
 // (`renderer/backend/local-backend.ts`) has each operation. One that its backend doesn't offer fails when it is called,
 // with `operation_unavailable`. Where a control is better hidden, ask `offers(name)`.
 import type { BrowserImportQueued, BrowserImportRequest } from './browser-import.ts';
+import type { JsonObject } from './json-values.ts';
 import type { ModelCatalogView } from './models/catalog-view.ts';
 import type { OPERATIONS, SERVER_OPERATIONS } from './operations/index.ts';
 import type { Operation } from './operations/operation.ts';
@@ -107,6 +108,8 @@ export interface RelinkRequest {
   assetId: string;
   expectedRevision: number;
   file: File;
+  /** Of the asset that the file comes from. */
+  metadata?: JsonObject;
 }
 
 export interface AcceptedDrain {

@@ -45,6 +45,25 @@ test('a text that was saved, and a file that was linked, are there after a power
   assert.equal(await storedAfterCut(), 'third');
 });
 
+test('an asset that takes the content of a page of another project is known as that page, and changes nothing else', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-relink-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { repository, files, expectedRevision } = await openProject(t, root);
+  const sourcePath = join(root, 'page.html');
+  writeFileSync(sourcePath, 'own');
+  const assetId = 'asset:page';
+  const item = { kind: 'file', nodeId: 'page', sourcePath, assetId } as const;
+  await repository.importAsset(projectId, { ...item, expectedRevision: await expectedRevision() });
+  const marks = { webPage: { sourceUrl: 'https://site.test/' }, ofOthers: true, writtenByAgent: true };
+  const dataBase64 = Buffer.from('theirs').toString('base64');
+  const metadata = { ...marks, artifactPath: sourcePath, label: 'other' };
+  const change = { projectId, assetId, expectedRevision: await expectedRevision() };
+  assert.ok((await files.relink({ ...change, name: 'page.html', dataBase64, metadata })).ok);
+  const stored = (await repository.getAsset(projectId, assetId))!;
+  assert.partialDeepStrictEqual(stored, { ...marks, label: 'page.html' });
+  assert.notEqual(stored.artifactPath, sourcePath);
+});
+
 test('a project that is deleted while a film is linked anew can come back', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-relink-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));

@@ -19,7 +19,7 @@ import type {
   FileWriting,
 } from '../../../config/contracts/asset-requests.ts';
 import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
-import { isNonEmptyText, isWrittenDigest } from '../../../config/contracts/json-values.ts';
+import { isNonEmptyText, isWrittenDigest, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { discardFile, flushNames, renameSyncWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 as digestOf } from '../../files/catalog-files.ts';
@@ -208,6 +208,7 @@ export function createFileChanges(context: FileServiceContext) {
           expectedRevision,
           canvasId,
           content: { sourcePath: staged.absolutePath, label, extension, mimeType },
+          origin: pick(objectOf(request.metadata), ['webPage', 'ofOthers', 'writtenByAgent']),
           withoutFacts: 'refuse',
         });
       } finally {

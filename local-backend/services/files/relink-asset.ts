@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { discardFile, flushNames } from '../../files/atomic-file.ts';
@@ -32,6 +32,8 @@ export interface RelinkRequest extends NamedAsset {
   expectedRevision: number;
   canvasId?: string;
   content: NewContent;
+  /** Of an asset of another project that it is a copy of from now on. */
+  origin?: JsonObject;
   /** Sound and video whose length can't be found out: refused, or taken without one. */
   withoutFacts: 'refuse' | 'accept';
 }
@@ -47,7 +49,7 @@ export async function relinkAsset(
   context: FileServiceContext,
   request: RelinkRequest,
 ): Promise<AssetUpdateAnswer> {
-  const { projectId, assetId, expectedRevision, canvasId, content } = request;
+  const { projectId, assetId, expectedRevision, canvasId, content, origin } = request;
   const { label, extension } = content;
   const asset = await liveAsset(context, request);
   requireExtension(asset, extension);
@@ -65,6 +67,7 @@ export async function relinkAsset(
       });
       flushNames(assets);
       const patch = {
+        ...origin,
         label,
         artifactPath,
         size,

@@ -152,6 +152,36 @@ test('a browser copies an asset by itself, and never over another one unasked', 
   );
 });
 
+test('what a browser copies over another asset keeps the address of its page, and who has written it', async () => {
+  const webPage = { sourceUrl: 'https://site.test/' };
+  const linked: object[] = [];
+  const authority = testBackend({
+    runtimeKind: 'web-local-backend',
+    projectNoteCardsOf: async () => {},
+    projectReadWebFile: async () => new Blob(['x'], { type: 'text/html' }),
+    ...atRevision(4),
+    projectReadModels: async ({ projectId }: { projectId: string }) => ({
+      assets: {
+        'asset:page': { label: 'page', ...(projectId === 'here' && { webPage, writtenByAgent: true }) },
+      },
+    }),
+    projectRelinkAssetBytes: async ({ assetId, metadata }: { assetId: string; metadata: object }) => {
+      linked.push({ assetId, ...metadata });
+      return { ok: true, revision: 5 };
+    },
+    projectAssetUpdateMetadata: async () => ({ ok: true }),
+  });
+  const { copiedAssetId } = await copyAssetAcrossProjects({
+    authority,
+    sourceProjectId: 'here',
+    targetProjectId: 'there',
+    label: 'page',
+    conflictStrategy: 'overwrite',
+    asset: { assetId: 'asset:page', kind: 'file' },
+  });
+  assert.deepEqual(linked, [{ assetId: copiedAssetId, webPage, writtenByAgent: true, ofOthers: true }]);
+});
+
 test('a subject that is copied into another project stays one, with its cover', async () => {
   const imported: { label: string; attachOnly?: true }[] = [];
   const written: { assetId: string; patch: object }[] = [];

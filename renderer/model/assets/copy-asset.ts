@@ -1,7 +1,6 @@
 // An asset's way into another project, also where no host does it.
 import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
-import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadata-patch.ts';
-import { objectOf, pick, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf, pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { isByAgent, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
@@ -70,12 +69,11 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
     authority.projectReadModels({ projectId: sourceProjectId }),
   ]);
   const source = objectOf(from.assets[assetId]);
-  // Such a page doesn't run by itself there, either.
-  const isOfAgent = isByAgent(source);
   const metadata = {
     // Its relative addresses go by it.
     ...pick(source, ['webPage']),
-    ...(isOfAgent && { writtenByAgent: true }),
+    // Such a page doesn't run by itself there, either.
+    ...(isByAgent(source) && { writtenByAgent: true }),
     ...(isTheirs({ type: 'file', data: source }) && { ofOthers: true }),
   };
   const live = Object.entries(objectOf(models.assets) as Record<string, ProjectAsset>).filter(
@@ -98,7 +96,8 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
       assetId: existingAssetId,
       revision,
       file: called(label),
-      patch: { label, ...(isOfAgent && { provenance: { source: 'agent.suggestion' } }) },
+      metadata,
+      label,
     });
   }
 
@@ -126,13 +125,21 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
 
 async function overwrite(
   authority: LocalBackend,
-  target: { projectId: string; assetId: string; revision: number; file: File; patch: AssetMetadataPatch },
+  target: {
+    projectId: string;
+    assetId: string;
+    revision: number;
+    file: File;
+    metadata: JsonObject;
+    label: string;
+  },
 ): Promise<AssetCopyAnswer> {
-  const { projectId, assetId, revision, file, patch } = target;
+  const { projectId, assetId, revision, file, metadata, label } = target;
   const relinked = (await relinkAssetToFile(authority, {
     projectId,
     assetId,
     file,
+    metadata,
     expectedRevision: revision,
   })) as AssetCopyAnswer | undefined;
   if (!relinked) throw new Error('ASSET_PROJECT_OVERWRITE_UNAVAILABLE');
@@ -140,8 +147,8 @@ async function overwrite(
   const named = await authority.projectAssetUpdateMetadata({
     projectId,
     assetId,
-    patch,
+    patch: { label },
     expectedRevision: relinked.revision,
   });
-  return { ...(named ?? relinked), copiedAssetId: assetId, label: patch.label };
+  return { ...(named ?? relinked), copiedAssetId: assetId, label };
 }
