@@ -13,6 +13,7 @@ test('a file that could not come onto the canvas is tried again with the next sa
   let document = { nodes: [node], edges: [] };
   const imported: string[] = [];
   let isFull = true;
+  let isRefused = false;
   let project: object = {
     timeline: { tracks: [{ id: 'v1', type: 'video', clips: [{ id: 'a', mediaId: 'sea' }] }] },
   };
@@ -43,7 +44,10 @@ test('a file that could not come onto the canvas is tried again with the next sa
       runtimeKind: 'web-local-backend',
       offers: () => true,
       pluginStateBaseline: async () => ({ pluginStateHash: await pluginStateHash(held) }),
-      pluginCommitState: async () => ({ ok: true, revision: 2 }),
+      async pluginCommitState() {
+        if (isRefused) throw new Error('ENOSPC');
+        return { ok: true, revision: 2 };
+      },
       async projectImportWebFiles({ items }: { items: { file: File }[] }) {
         if (isFull) throw new Error('ENOSPC');
         imported.push(items[0]!.file.name);
@@ -92,4 +96,17 @@ test('a file that could not come onto the canvas is tried again with the next sa
   for (const follow of followers) follow();
   await stored;
   assert.deepEqual(told(), [false, '剪辑工程已保存']);
+  // What couldn't be saved is taken back.
+  isRefused = true;
+  const saves: string[] = [];
+  const isOver = new Promise<void>((tell) =>
+    editor.state.subscribe(({ save }) => {
+      saves.push(save);
+      if (save === 'error') tell();
+    }),
+  );
+  say({ type: 'editor.state', project: { timeline: {} }, reason: 'user.edit', dirty: true });
+  await isOver;
+  say({ type: 'editor.state', project: { name: 'Theirs' }, reason: 'user.edit', dirty: true });
+  assert.deepEqual([...told(), saves.at(-1)], [false, '剪辑工程已保存', 'saved']);
 });

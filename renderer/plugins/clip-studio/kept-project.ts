@@ -183,8 +183,8 @@ export function createKeptProject(host: ProjectHost) {
     confirmedAt = Number.NEGATIVE_INFINITY;
     // What is being saved will stand where this is compared with what was.
     if (queue.isIdle() && isStored(project)) {
-      unmark(STATE);
-      tell({ text: FROM_HOST.test(reason) ? status.state.getState().text : '剪辑工程已保存' });
+      if (FROM_HOST.test(reason)) unmark(STATE);
+      else noteStored();
       return;
     }
     mark(STATE);
