@@ -1,12 +1,11 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ConnectorSummary } from '../../../../../config/contracts/agents/connector-answers.ts';
-import { failureOf } from '../../../../../config/contracts/failure.ts';
-import { listOf } from '../../../../../config/contracts/json-values.ts';
 import { CONNECTORS_CHANGED } from '../../../../agent/methods/connector-tools.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { pause } from '../../../../persistence/pause.ts';
 import { useNewest } from '../../page-action.ts';
 import { keepSnapshot, keptSnapshot } from '../capability-snapshot.ts';
+import { type ConnectorTest, triedConnector } from './connector-trial.ts';
 
 export interface HostApplication {
   id: string;
@@ -16,11 +15,6 @@ export interface HostApplication {
   iconDataUrl: string;
 }
 
-export interface ConnectorTest {
-  state: 'testing' | 'success' | 'authorization' | 'error';
-  message: string;
-}
-
 interface Listed {
   connectors: readonly ConnectorSummary[];
   applications: readonly HostApplication[];
@@ -28,8 +22,6 @@ interface Listed {
 
 const ATTEMPTS = 3;
 const FIRST_PAUSE_MS = 160;
-const TEST_MS = 15_000;
-const NEEDS_WORD = /approv|required|authori[sz]/i;
 
 export function useConnectors() {
   const [listed, setListed] = useState<Listed | undefined>(() =>
@@ -71,35 +63,10 @@ export function useConnectors() {
   );
   useEffect(() => void read(), [read]);
 
-  /** Calls something harmless. What changes anything is never called. */
-  async function test({ id, methods }: ConnectorSummary): Promise<void> {
-    const tell = (state: ConnectorTest['state'], text: string) =>
-      setTests((now) => ({ ...now, [id]: { state, message: text } }));
-    const harmless = methods.filter(({ mutates }) => !mutates);
-    // Nothing is known that it could be given.
-    const method = harmless.find((each) => listOf(each.inputSchema?.required).length === 0) ?? harmless[0];
-    if (!method) {
-      tell('authorization', '此连接器只有写入操作，需要在具体任务中确认后使用。');
-      return;
-    }
-    tell('testing', '正在测试连接…');
-    try {
-      const answer = await getLocalBackend().connectorInvoke({
-        connectorId: id,
-        method: method.name,
-        arguments: {},
-        timeoutMs: TEST_MS,
-        isTrial: true,
-      });
-      if ((answer as { ok?: boolean } | undefined)?.ok !== true)
-        throw new Error('connector_probe_unconfirmed');
-      tell('success', '连接测试成功，可以在 Agent 任务中使用。');
-    } catch (error) {
-      const { code, values } = failureOf(error);
-      const isHeldBack = NEEDS_WORD.test(`${code} ${values.text ?? ''}`);
-      if (isHeldBack) tell('authorization', '此操作需要你的确认，请在具体任务中继续。');
-      else tell('error', '连接测试失败；其他连接器不受影响。可重新测试或前往设置检查路径。');
-    }
+  async function test(connector: ConnectorSummary): Promise<void> {
+    const tell = (told: ConnectorTest) => setTests((now) => ({ ...now, [connector.id]: told }));
+    tell({ state: 'testing', message: '正在测试连接…' });
+    tell(await triedConnector(getLocalBackend(), connector));
   }
 
   return { listed, message, tests, read, test };
