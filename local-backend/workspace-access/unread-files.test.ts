@@ -22,7 +22,13 @@ function openWorkspaces(context: TestContext) {
 }
 
 function workspacesIn(dataRoot: string, projectsRoot: string) {
-  const configuration = { read: () => ({ authorizedRoots: [], rules: [], fullAccess: true }) };
+  let rules: readonly object[] = [];
+  const configuration = {
+    read: () => ({ authorizedRoots: [], rules, fullAccess: true }),
+    update: (change: { rules: readonly object[] }) => {
+      rules = change.rules;
+    },
+  };
   const unreadNote = join(dataRoot, 'unread.json');
   const { workspaceOf } = createWorkspaceFileAuthority({
     ...{ dataRoot, projectsRoot, configuration: configuration as never, configurationPath: '' },
@@ -34,7 +40,7 @@ function workspacesIn(dataRoot: string, projectsRoot: string) {
     noteOfAgent() {},
     isManagedFile: async () => false,
   });
-  return { projectsRoot, unreadNote, workspaceOf };
+  return { projectsRoot, unreadNote, workspaceOf, configuration };
 }
 
 test('no script of an agent is hidden from who is asked about a command, by a long one or by a sign that ends texts', async (context) => {
@@ -132,4 +138,20 @@ test('what an agent has written and renamed is still known once all projects lie
   assert.deepEqual(unreadFor({ script: 'ls' }), ['run.sh\nsend()']);
   const { targets } = await previewRemove({ path: 'run.sh' });
   assert.deepEqual(targets[0]?.formerNames, ['draft.sh']);
+});
+
+test('a command that was allowed for good is asked about again once an agent has written what it may load', async (context) => {
+  const { dataRoot, workspaceOf, configuration } = openWorkspaces(context);
+  const { write } = workspaceOf('film');
+  const [own, other] = ['film', 'next'].map((projectId) => ({ projectId, contentDigest: 'a' }));
+  const cases = [
+    ['tool.js', [other]],
+    [join(dataRoot, 'code/notes.md'), [own, other]],
+    [join(dataRoot, 'code/tool.js'), []],
+  ] as const;
+  for (const [path, left] of cases) {
+    configuration.update({ rules: [own!, other!] });
+    await write({ path, content: '', approved: true });
+    assert.deepEqual(configuration.read().rules, left, path);
+  }
 });

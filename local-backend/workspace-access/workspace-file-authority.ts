@@ -89,9 +89,13 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   const unread = createUnreadFiles(options.unreadNote, options.projectsRoot);
 
   /** What a command runs may be another one once its caller has written code: the user's lasting word was about what he knew. */
-  function forgetAllowedCommands(projectId: string): void {
+  function forgetAllowedCommands(projectId: string, written: string): void {
     const { rules, policyDigest: expectedPolicyDigest } = configuration.read();
-    const kept = rules.filter((rule) => rule.contentDigest === undefined || rule.projectId !== projectId);
+    // What lies outside of the projects may be loaded by the commands of each.
+    const isShared = !isInside(options.projectsRoot, written);
+    const kept = rules.filter(
+      (rule) => rule.contentDigest === undefined || !(isShared || rule.projectId === projectId),
+    );
     if (kept.length === rules.length) return;
     configuration.update({ rules: kept, expectedPolicyDigest }, { source: 'chat-always', projectId });
   }
@@ -122,7 +126,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
       throw error;
     });
     if (managed) throw failure('WORKSPACE_MANAGED_ASSET_PROTECTED');
-    if (!includeDescendants && !isRunByNobody(target)) forgetAllowedCommands(owner);
+    if (!includeDescendants && !isRunByNobody(target)) forgetAllowedCommands(owner, target);
   };
 
   const authorization = (): AuthorizationView => ({
