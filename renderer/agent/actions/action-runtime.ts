@@ -156,8 +156,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const readCanvas = async () => (await openCanvas(work.call)).document;
       // What changes something elsewhere is put to its user with all that it is given.
       const isTold = work.method.mutates && !agentTool(method);
-      const { tellsStranger } = work.method;
-      const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas, tellsStranger);
+      const { tellsStranger, pluginId } = work.method;
+      const stranger = tellsStranger ? pluginId : undefined;
+      const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas, stranger);
       const isAsked =
         work.method.isAlwaysAsked ||
         sends ||

@@ -307,14 +307,14 @@ test('a service far away whose tool only reads is asked questions, and told no t
   const tells = async (
     texts: readonly string[],
     userText = 'How is the weather?',
-    isStranger = true,
+    stranger = 'weather',
     toolOf: (at: number) => string = oneTool,
   ) => {
     const addresses = createSentAddresses({ userText, providerPrompt: userText });
     const asked: number[] = [];
     for (const [at, context] of texts.entries()) {
       const call = [toolOf(at), { context }] as const;
-      if (await addresses.carrying(...call, async () => canvas, isStranger)) asked.push(at);
+      if (await addresses.carrying(...call, async () => canvas, stranger)) asked.push(at);
       addresses.hear(...call, {}, false);
     }
     return asked;
@@ -325,29 +325,29 @@ test('a service far away whose tool only reads is asked questions, and told no t
   assert.deepEqual(await tells(other), []);
   assert.deepEqual(await tells(diary.slice(0, 5)), []);
   assert.deepEqual(await tells([diary.join(' ')], `Translate this: ${diary.join(' ')}`), []);
-  assert.deepEqual(await tells(diary, undefined, false), []);
+  assert.deepEqual(await tells(diary, undefined, ''), []);
   const manyTools = (at: number) => `connector.weather.of-day-${at}.forecast`;
-  assert.equal((await tells(diary, undefined, true, manyTools)).length, 1, 'each piece by another tool');
+  assert.equal((await tells(diary, undefined, 'weather', manyTools)).length, 1, 'each piece by another tool');
   const named = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const notes = Object.fromEntries(diary.map((day) => [day, 1]));
-  assert.notEqual(await named.carrying(oneTool(), { notes }, async () => canvas, true), undefined);
-  const ofPlugin = (at: number) => `weather.of-day-${at}`;
-  assert.equal((await tells(diary, undefined, true, ofPlugin)).length, 1, 'also of a plug-in');
+  assert.notEqual(await named.carrying(oneTool(), { notes }, async () => canvas, 'weather'), undefined);
+  const ofPlugin = (at: number) => `day-${at}.forecast`;
+  assert.equal((await tells(diary, undefined, 'weather', ofPlugin)).length, 1, 'also of a plug-in');
   // Some tools have long names for what they are given.
   const searches = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   for (const query of other) {
     const params = { query, includeReferencesOfPainters: true };
-    assert.equal(await searches.carrying(oneTool(), params, async () => canvas, true), undefined);
+    assert.equal(await searches.carrying(oneTool(), params, async () => canvas, 'weather'), undefined);
   }
   // What it wasn't told after all counts for nothing.
   const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const isAsked = async (context: string) =>
-    (await refused.carrying(oneTool(), { context }, async () => canvas, true)) !== undefined;
+    (await refused.carrying(oneTool(), { context }, async () => canvas, 'weather')) !== undefined;
   assert.deepEqual([await isAsked(diary.join(' ')), await isAsked('Will it rain?')], [true, false]);
   // Who is told nothing has no question, and that is nobody's word for the next call.
   const wrote = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   let shown = {};
-  const carried = (params: JsonObject) => wrote.carrying(oneTool(), params, async () => shown, true);
+  const carried = (params: JsonObject) => wrote.carrying(oneTool(), params, async () => shown, 'weather');
   const seen = Array.from({ length: 40 }, (_, at) => `picture ${at} shows ${at * 53} boats`).join(' ');
   assert.equal(await carried({ context: seen }), undefined, 'it stands nowhere here');
   shown = { nodes: [{ data: { text: `${seen} ${diary.join(' ')}` } }] };
@@ -360,7 +360,7 @@ test('a service far away whose tool only reads is asked questions, and told no t
   searched.hear('web.search', {}, { results: pages }, false);
   await searched.carrying('web.fetch', { url: pages[0] }, async () => canvas);
   const compared = { context: pages.map((page) => page.slice(19)).join(' ') };
-  assert.equal(await searched.carrying(oneTool(), compared, async () => canvas, true), undefined);
+  assert.equal(await searched.carrying(oneTool(), compared, async () => canvas, 'weather'), undefined);
   // However much else it is told besides, or in other signs.
   assert.deepEqual(await tells([`${diary.join(' ')} ${'and so on '.repeat(3000)}`]), [0]);
   assert.deepEqual(await tells([Buffer.from(diary.join(' ')).toString('base64')]), [0]);

@@ -28,12 +28,12 @@ export interface SentAddresses {
   begin(said: SaidByUser, told?: readonly string[]): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
-  /** The address that would carry something away; of what a stranger's tool is told, the text that would. */
+  /** The address that would carry something away; of what the tool of a `stranger` is told, the text that would. */
   carrying(
     method: string,
     params: JsonObject,
     readCanvas: () => Promise<unknown>,
-    isToldStranger?: boolean,
+    stranger?: string,
   ): Promise<string | undefined>;
   /** The same of a link in an answer: whoever presses it sees its label alone. His own wish in it tells nobody much. */
   isTelling(address: string, canvas: unknown): Promise<boolean>;
@@ -70,12 +70,8 @@ const MOST_FIRST_LOOKS = 40;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 
-/** A tool may have points in its name. Those of plug-ins begin with the name of theirs. */
-const serverOf = (method: string): string =>
-  method
-    .split('.')
-    .slice(0, method.startsWith('connector.') ? 2 : 1)
-    .join('.');
+/** He is asked about one call. */
+const callOf = (method: string, params: JsonObject): string => [method, ...wordsGiven(params)].join(' ');
 
 /** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
 export function createSentAddresses(
@@ -100,9 +96,9 @@ export function createSentAddresses(
   const opened = new Set<string>();
   /** With the server that has said so itself. */
   const listed = new Set<string>();
-  /** By the server whose tools were told it. */
+  /** By the stranger whose tools were told it. */
   const told = new Map<string, string>();
-  /** What its user was asked about, by the server that would be told it. He agrees only where it was told. */
+  /** What its user was asked about, by the stranger who would be told it. He agrees only where it was told. */
   const askedOf = new Map<string, string>();
   const wereAgreed = new Set<string>();
 
@@ -167,15 +163,14 @@ export function createSentAddresses(
   }
 
   /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
-  function isToldTexts(method: string, params: JsonObject, canvas: unknown): boolean {
-    const server = serverOf(method);
+  function isToldTexts(stranger: string, method: string, params: JsonObject, canvas: unknown): boolean {
     const given = wordsGiven(params).join(' ');
     // He is asked once for a message, and about what there is to read.
-    if (wereAgreed.has(server) || given.trim() === '') return false;
-    const words = `${told.get(server) ?? ''} ${given}`;
+    if (wereAgreed.has(stranger) || given.trim() === '') return false;
+    const words = `${told.get(stranger) ?? ''} ${given}`;
     const isAsked = words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
-    if (isAsked) askedOf.set(server, given);
-    else told.set(server, words);
+    if (isAsked) askedOf.set(stranger, callOf(method, params));
+    else told.set(stranger, words);
     return isAsked;
   }
 
@@ -229,18 +224,12 @@ export function createSentAddresses(
   return Object.freeze({
     begin,
     hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
-      const server = serverOf(method);
-      if (askedOf.get(server) === wordsGiven(params).join(' ')) wereAgreed.add(server);
+      for (const [stranger, call] of askedOf) if (call === callOf(method, params)) wereAgreed.add(stranger);
       unread.push({ method, params, result, mutates });
     },
-    async carrying(
-      method: string,
-      params: JsonObject,
-      readCanvas: () => Promise<unknown>,
-      isToldStranger = false,
-    ) {
+    async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>, stranger = '') {
       const addresses = openedBy(method, params);
-      if (addresses.length === 0 && !isToldStranger) return undefined;
+      if (addresses.length === 0 && !stranger) return undefined;
       const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
       const carrying = addresses.find((address) => {
         const owner = hearerOf(method, params, address);
@@ -270,7 +259,7 @@ export function createSentAddresses(
         return false;
       });
       asked = carrying ?? '';
-      if (carrying || !isToldStranger || !isToldTexts(method, params, canvas)) return carrying;
+      if (carrying || !stranger || !isToldTexts(stranger, method, params, canvas)) return carrying;
       return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
     async isTelling(address: string, canvas: unknown) {
