@@ -2,7 +2,7 @@
 import assert from 'node:assert/strict';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -87,6 +87,21 @@ test('a skill leaves and comes back byte for byte; what is broken takes the plac
   }
   assert.equal(await digest(), createHash('sha256').update(picture).digest('hex'));
   assert.notEqual(await page.title(), '1');
+  await page.close();
+});
+
+test('who has put a skill into the folder himself sees that it is off, reads it, and switches it on', async () => {
+  const folder = join(setup.projectsRoot, '../skills/found');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'SKILL.md'), '---\nname: found\ndescription: Finds\n---\nLook twice.');
+  const page = await setup.open();
+  await openCatalogPage(page, 'skills');
+  const isOff = '[data-skill-name="found"] ::-p-text(已停用)';
+  await page.locator(isOff).click();
+  await page.locator('.ui-dialog button ::-p-text(启用)').click();
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(Look twice.)');
+  await page.locator('[role="alertdialog"] button ::-p-text(启用)').click();
+  await page.waitForFunction(() => !document.body.textContent.includes('已停用'));
   await page.close();
 });
 

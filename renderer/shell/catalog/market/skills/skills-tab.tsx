@@ -199,7 +199,7 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
       )}
       <div className="catalog-grid-plain">
         {shown.map((skill) => {
-          const { name, summary, updatedAt, category, marketSource } = skill;
+          const { name, summary, updatedAt, category, marketSource, enabled } = skill;
           const { isNew, cover, summary: shownSummary } = presentSkill(name, summary);
           const title = titleOf(skill);
           return (
@@ -224,7 +224,10 @@ export function SkillsTab({ handOver }: { handOver(prompt: string): void }) {
               <div className="catalog-card-head">
                 <div>
                   <h2 dir="auto">{title}</h2>
-                  <p>{t(categoryOfSkill(category, summary, marketSource !== ''))}</p>
+                  <p>
+                    {t(categoryOfSkill(category, summary, marketSource !== ''))}
+                    {!enabled && ` · ${t('已停用')}`}
+                  </p>
                 </div>
                 {isNew && (
                   <span
