@@ -252,6 +252,39 @@ test('a step back opens no tool that was closed since', async (context) => {
   assert.deepEqual([data().prompt, data().editorTool], ['two', undefined]);
 });
 
+test('a step takes the settings of closed tools along: nobody sees those on the canvas', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  const change = async (data: object) => {
+    store.updateCanvas((document) => withNodeData(document, 'a', { ...data }), UPDATE);
+    await store.flushPendingChanges();
+  };
+  const shown = () => {
+    const { prompt, editorSettings } = store.getDocument().nodes[0]!.data;
+    return [prompt, (editorSettings as { contrast?: number } | undefined)?.contrast];
+  };
+  await change({ prompt: 'one' });
+  await change({ editorSettings: { contrast: 1 } });
+  await change({ editorTool: 'color-adjust' });
+  await change({ editorSettings: { contrast: 2 } });
+  await change({ editorSettings: { contrast: 3 } });
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), ['one', 2], 'one by one while the tool is open');
+  assert.equal(await store.redo(), true);
+  await change({ editorTool: undefined });
+  await change({ prompt: 'two' });
+
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), ['one', 3]);
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), [undefined, undefined]);
+  assert.equal(await store.undo(), false);
+  assert.equal(await store.redo(), true);
+  assert.deepEqual(shown(), ['one', undefined]);
+  assert.equal(await store.redo(), true);
+  assert.deepEqual(shown(), ['two', 3]);
+});
+
 test('a step back that fails is no empty history', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store, fault } = await film.open();

@@ -92,6 +92,16 @@ export function isPresentationOnlyNodeUpdate(
   );
 }
 
+/** A canvas as people see it: what a closed tool keeps shows nowhere. */
+export const withoutClosedTools = (document: CanvasDocument): CanvasDocument => ({
+  ...document,
+  nodes: document.nodes.map((node) => {
+    if (!node.data.editorSettings || node.data.editorTool) return node;
+    const { editorSettings: _, ...data } = node.data;
+    return { ...node, data: withoutPresentation(data) as JsonObject };
+  }),
+});
+
 /** Compares in place: documents may be large, and this runs for many writes. */
 export function sameDocumentOutsideNodes(before: unknown, after: unknown): boolean {
   if (!isObject(before) || !isObject(after)) return equalJson(before, after);

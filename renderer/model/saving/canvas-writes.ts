@@ -5,6 +5,7 @@ import {
   storedCanvasHash,
   storedCanvasHashNow,
 } from '../../../config/canvas-model/document/authority-hash.ts';
+import { withoutClosedTools } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
@@ -56,6 +57,13 @@ const MAX_ATTEMPTS = 6;
 const UNSETTLED = 'canvas_basis_changed';
 
 const hasUser = (): boolean => globalThis.document?.hasFocus?.() ?? true;
+
+/** Whoever steps back or forward sees something change: settings of closed tools go along with the next step. */
+const looksTheSame = (before?: CanvasDocument, now?: CanvasDocument): boolean =>
+  before !== now &&
+  before !== undefined &&
+  now !== undefined &&
+  sameCanvasDocument(withoutClosedTools(before), withoutClosedTools(now));
 
 export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   const { copies, incoming, backend } = options;
@@ -301,8 +309,11 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     async historyStep(action) {
       let step: Promise<boolean> | undefined;
       await enqueue(async () => {
-        step = takeHistoryStep(action);
-        await step;
+        let before: CanvasDocument | undefined;
+        do {
+          before = copies.stored?.document;
+          step = takeHistoryStep(action);
+        } while ((await step) && looksTheSame(before, copies.stored?.document));
       });
       return (await step) ?? false;
     },
