@@ -63,6 +63,8 @@ test('a script is previewed, changed, kept and filmed', async () => {
 
   await setup.kill();
   page = await setup.start();
+  const about = await page.waitForSelector('.drawing-card > footer');
+  assert.doesNotMatch(await about!.evaluate(({ textContent }) => textContent), /fps/, 'those of a drawing');
   await page.locator('.drawing-card-preview').click();
   await openPanel();
   await page.waitForFunction(() =>

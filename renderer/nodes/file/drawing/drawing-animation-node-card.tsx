@@ -62,6 +62,8 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   const saveScript = () =>
     attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), scriptName));
   const told = refusal ?? (error || problem);
+  /** It knows by itself how long it is and how fast. */
+  const isScript = motionProject !== undefined && scene.layers.length === 0;
   const body = (
     <div className="drawing-card">
       <div className="drawing-card-preview">
@@ -77,7 +79,9 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
       <DownloadAgainst problem={problem} />
       <NodeOperationStatus node={node} />
       <footer>
-        <span>{t('{duration} 秒 · {fps} fps', { duration: scene.duration, fps: scene.fps })}</span>
+        <span>
+          {!isScript && t('{duration} 秒 · {fps} fps', { duration: scene.duration, fps: scene.fps })}
+        </span>
         <Button
           className="nodrag"
           size="s"
