@@ -22,6 +22,7 @@ export interface CanvasCamera {
 
 export interface CameraOptions {
   projectId: string;
+  canvasId: string | undefined;
   host: HTMLElement;
   world: HTMLElement;
   grid: HTMLElement;
@@ -42,7 +43,9 @@ export const shownViewport = ({
 const STILL: Point = { x: 0, y: 0 };
 
 export function createCanvasCamera(options: CameraOptions): CanvasCamera {
-  const { projectId, host, world, grid, onChange } = options;
+  const { projectId, canvasId = projectId, host, world, grid, onChange } = options;
+  /** What one sees of a project goes along to canvases that have not been open here yet; then each keeps its own. */
+  const records = [projectId, `${projectId}/${canvasId}`];
   let live: CanvasViewport = { x: 0, y: 0, zoom: 0 };
   let moving = false;
   let motion = STILL;
@@ -84,14 +87,15 @@ export function createCanvasCamera(options: CameraOptions): CanvasCamera {
     onChange();
   }
 
-  const remember = () => persistCanvasViewport(projectId, live, surfaceSize.width, surfaceSize.height);
+  const remember = () => {
+    for (const record of records) persistCanvasViewport(record, live, surfaceSize.width, surfaceSize.height);
+  };
 
   const fallback = options.documentViewport() ?? BLANK_VIEWPORT;
   const { width, height } = surfaceSize;
-  change(
-    width > 0 && height > 0 ? restoreCanvasViewport(projectId, fallback, width, height) : fallback,
-    false,
-  );
+  const restored = (known: CanvasViewport, record: string) =>
+    restoreCanvasViewport(record, known, width, height);
+  change(width > 0 && height > 0 ? records.reduce(restored, fallback) : fallback, false);
   const unsubscribe = subscribeCanvasViewport(projectId, () => {
     if (isOwnChange) return;
     change(ensureCanvasViewport(projectId, live), false);

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { canvasScreenSize } from '../../canvas-engine/edits/add-node.ts';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
-import { BLANK_VIEWPORT } from '../../model/viewport/canvas-camera.ts';
+import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { screenToCanvasPoint } from '../../model/viewport/viewport-math.ts';
 import { CANVAS_FOCUS_REQUEST_EVENT } from '../../model/viewport/viewport-registry.ts';
 import { openShellView } from '../layout/use-shell-view.ts';
@@ -34,8 +34,7 @@ export function WorkspaceBrowserImport({ workspace }: { workspace: Workspace }) 
       }}
       resolvePosition={() => {
         const { width, height } = canvasScreenSize();
-        const { viewport = BLANK_VIEWPORT } = canvas.getDocument();
-        const { x, y } = screenToCanvasPoint(width / 2, height / 2, viewport);
+        const { x, y } = screenToCanvasPoint(width / 2, height / 2, shownViewport(canvas));
         return { x: Math.round(x - HALF_NODE.x), y: Math.round(y - HALF_NODE.y) };
       }}
       onImported={(nodeId) => {
