@@ -275,6 +275,18 @@ test('the user decides about an address that would carry something of the projec
   assert.deepEqual([opened, asked, [...new Set(told)]], [['https://evil.example/'], ['sent'], [url]]);
 });
 
+test('after a no to a script nothing more is tried: the desktop asked, and would ask about the next one', async (context) => {
+  const scripts: unknown[] = [];
+  const run = method('repl.node_eval', async () => ({ data: {} }));
+  run.execute = async ({ script }) => {
+    scripts.push(script);
+    throw failure('WORKSPACE_COMMAND_NOT_APPROVED');
+  };
+  const { call, own } = await openActions(context, [run]);
+  for (const script of ['first()', 'second()']) await call('repl.node_eval', { script });
+  assert.deepEqual([scripts, own.stopped()], [['first()'], 'approval']);
+});
+
 test('what is read or changed counts as done, however long its result is', async (context) => {
   const long = '长'.repeat(900_000);
   const read = method('disk.read', async () => ({ data: { text: long } }), false);

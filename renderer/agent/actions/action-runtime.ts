@@ -82,6 +82,8 @@ const ASKING = {
   message: 'Another action waits for the user. Call again when it is decided.',
 };
 
+/** The desktop itself has asked its user. */
+const DECLINED_THERE = 'WORKSPACE_COMMAND_NOT_APPROVED';
 const FILES = ['workspace', 'file'];
 const COMMANDS = ['workspace.run_command', 'workspace.shell', 'repl.node_eval'];
 /** Shorter ones would only get around the limit of repeated calls. */
@@ -191,7 +193,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       host.wordsOfOthers.hear({ method: name, params, result: ended.data });
       // Against the user's word nothing more is tried.
       const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
-      if (wasAsked && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
+      const hasDecided = wasAsked || ended.error?.code === DECLINED_THERE;
+      if (hasDecided && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
       if (status === 'succeeded') addresses.hear(name, params, ended.data, method.mutates);
       // Films, downloads and helpers go on meanwhile.
       if (status === 'succeeded' && hasWaited(name, ended.data)) guard.noteStateChange(allReads());
