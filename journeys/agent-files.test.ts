@@ -73,13 +73,21 @@ test('what a file held before it was replaced is one press away', async () => {
 test('a written page fetches no picture: its address may be a shared folder of somebody else', async () => {
   writeFileSync(join(project, 'out/page.md'), '# Notes\n\n![The quay](//other.invalid/share/quay.png)');
   const asked: string[] = [];
-  page.on('request', (request) => asked.push(request.url()));
+  // The page of the application itself tells no visitor what it fetches.
+  const line = await page.createCDPSession();
+  line.on('Network.requestWillBeSent', ({ request }) => asked.push(request.url));
+  await line.send('Network.enable');
   await page.evaluate(
     (href) => window.dispatchEvent(new CustomEvent('quillion:open-resource-preview', { detail: { href } })),
     '/workspace/file?path=out%2Fpage.md&filename=page.md&projectId=default',
   );
   await page.waitForSelector('.resource-markdown h1');
   assert.match(await page.$eval('.resource-markdown', ({ textContent }) => textContent), /The quay/);
+  await page.evaluate(() => {
+    new Image().src = 'https://known.invalid/quay.png';
+  });
+  await until(() => asked.some((address) => address.includes('known.invalid')), 'a picture that is fetched');
+  await line.detach();
   assert.deepEqual(
     asked.filter((address) => address.includes('other.invalid')),
     [],
