@@ -301,28 +301,11 @@ test('Whichever canvas opens shows its work, an empty one at full size', async (
   await page.waitForSelector('.canvas-empty');
   await page.waitForSelector('.canvas-zoom-trigger::-p-text(100%)');
   const box = (await (await page.waitForSelector('.native-canvas'))!.boundingBox())!;
-  const pan = async (deltaX: number, deltaY: number) => {
-    await page.mouse.move(box.x + 300, box.y + 100);
-    await page.mouse.wheel({ deltaX, deltaY });
-  };
-  await pan(9000, 7000);
+  await page.mouse.move(box.x + 300, box.y + 100);
+  await page.mouse.wheel({ deltaX: 9000, deltaY: 7000 });
   await open('views');
   const shown = await (await page.waitForSelector(card('a')))!.boundingBox();
   assert.ok(shown!.x > box.x && shown!.x + shown!.width < box.x + box.width);
-
-  // Each is found again as one left it.
-  const place = async () => {
-    const { x, y } = (await (await page.waitForSelector(card('a')))!.boundingBox())!;
-    return [x, y].map(Math.round);
-  };
-  await pan(30, 20);
-  await until(async () => (await place())[0]! < shown!.x - 25, 'the moved view');
-  const left = await place();
-  await open(canvasId);
-  await page.waitForSelector('.canvas-empty');
-  await pan(60, 10);
-  await open('views');
-  assert.deepEqual(await place(), left);
   await page.close();
 });
 

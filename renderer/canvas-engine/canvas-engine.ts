@@ -147,7 +147,6 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   let onCameraChange = () => {};
   const camera = createCanvasCamera({
     projectId: first.projectId,
-    canvasId: first.doc.canonicalCanvasId,
     host,
     world,
     grid,
@@ -219,7 +218,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
   host.addEventListener('dblclick', onDoubleClick);
   raster.request();
 
-  /** A canvas that was not open here yet has the view of the last one, which may have been worked on elsewhere. */
+  /** The canvases of a project share one stored view, and the last one may have been worked on elsewhere. */
   function showSomething(): void {
     const { live, surfaceSize: size } = camera;
     if (scene.cards.length === 0) {

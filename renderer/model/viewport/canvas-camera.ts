@@ -22,7 +22,6 @@ export interface CanvasCamera {
 
 export interface CameraOptions {
   projectId: string;
-  canvasId: string | undefined;
   host: HTMLElement;
   world: HTMLElement;
   grid: HTMLElement;
@@ -43,9 +42,7 @@ export const shownViewport = ({
 const STILL: Point = { x: 0, y: 0 };
 
 export function createCanvasCamera(options: CameraOptions): CanvasCamera {
-  const { projectId, canvasId = projectId, host, world, grid, onChange } = options;
-  /** What one sees of a project goes along to canvases that have not been open here yet; then each keeps its own. */
-  const records = [projectId, `${projectId}/${canvasId}`];
+  const { projectId, host, world, grid, onChange } = options;
   let live: CanvasViewport = { x: 0, y: 0, zoom: 0 };
   let moving = false;
   let motion = STILL;
@@ -87,15 +84,14 @@ export function createCanvasCamera(options: CameraOptions): CanvasCamera {
     onChange();
   }
 
-  const remember = () => {
-    for (const record of records) persistCanvasViewport(record, live, surfaceSize.width, surfaceSize.height);
-  };
+  const remember = () => persistCanvasViewport(projectId, live, surfaceSize.width, surfaceSize.height);
 
   const fallback = options.documentViewport() ?? BLANK_VIEWPORT;
   const { width, height } = surfaceSize;
-  const restored = (known: CanvasViewport, record: string) =>
-    restoreCanvasViewport(record, known, width, height);
-  change(width > 0 && height > 0 ? records.reduce(restored, fallback) : fallback, false);
+  change(
+    width > 0 && height > 0 ? restoreCanvasViewport(projectId, fallback, width, height) : fallback,
+    false,
+  );
   const unsubscribe = subscribeCanvasViewport(projectId, () => {
     if (isOwnChange) return;
     change(ensureCanvasViewport(projectId, live), false);
