@@ -264,8 +264,7 @@ test('a step takes the settings of closed tools along: nobody sees those on the 
     return [prompt, (editorSettings as { contrast?: number } | undefined)?.contrast];
   };
   await change({ prompt: 'one' });
-  await change({ editorSettings: { contrast: 1 } });
-  await change({ editorTool: 'color-adjust' });
+  await change({ editorTool: 'color-adjust', editorRecipeActionId: 'image.color-adjust' });
   await change({ editorSettings: { contrast: 2 } });
   await change({ editorSettings: { contrast: 3 } });
   assert.equal(await store.undo(), true);

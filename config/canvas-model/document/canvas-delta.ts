@@ -96,8 +96,8 @@ export function isPresentationOnlyNodeUpdate(
 export const withoutClosedTools = (document: CanvasDocument): CanvasDocument => ({
   ...document,
   nodes: document.nodes.map((node) => {
-    if (!node.data.editorSettings || node.data.editorTool) return node;
-    const { editorSettings: _, ...data } = node.data;
+    const { editorSettings, ...data } = node.data;
+    if (data.editorTool || !(editorSettings || data.editorRecipeActionId)) return node;
     return { ...node, data: withoutPresentation(data) as JsonObject };
   }),
 });
