@@ -1,6 +1,7 @@
 // A release on a machine that has no Python and no ffmpeg of its own, and where nobody has set anything.
 import assert from 'node:assert/strict';
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { existsSync, globSync, mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -19,7 +20,8 @@ type Answer = any;
 const media = createTestMedia({ after });
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-release-'));
 const home = join(folder, 'home');
-const projectId = 'film';
+/** It works in the machine's own temporary folder, where another one may draw the same at the same time. */
+const projectId = `film-${randomUUID()}`;
 const isAllowed = process.platform === 'linux' && spawnSync('unshare', ['-m', 'true']).status === 0;
 /** Nothing of these is left for whoever runs in there. */
 const HIDDEN = [
