@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { AgentControllerRun } from '../../../config/contracts/agents/controller-runs.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { createToolCalls } from '../controller/calls.ts';
 import { agentControllerConfig, type RoleTexts } from '../controller/roles.ts';
@@ -64,12 +64,13 @@ function openWindow(
     declaration: { method: 'image.generate', description: '', inputSchema: {} },
     pluginId: 'core-canvas',
     mutates: false,
-    async orderOf({ prompt, model }) {
+    async orderOf({ prompt, model, sent: assetId }) {
       if (model === 'local') return undefined;
       const kind = model === 'film' ? 'video' : 'image';
       const told = {
         text: String(prompt),
         digest: String(prompt),
+        ...(isText(assetId) && { sent: [{ assetId, kind: 'image', title: assetId } as const] }),
         isAlwaysAsked: model === 'of a stranger',
         isOtherModel: model === 'other',
         isLarge: model === 'giant',
@@ -80,7 +81,7 @@ function openWindow(
     async execute({ prompt, model }, { paidTo }) {
       if (model === 'broken') throw new Error('No such model');
       made.push([prompt, paidTo]);
-      return { data: {} };
+      return { data: { assetId: `made as ${prompt}` } };
     },
   };
   let shown = nodes;
@@ -233,6 +234,25 @@ test('who allows all that are still to come has allowed them for this request, a
   const other = openWindow(NEW, DRAWS);
   await other.order('i');
   assert.deepEqual(other.asked, []);
+});
+
+test('who allows all pictures that are drawn from words has sent none of his own to their service, where others may have asked for it', async () => {
+  for (const [isLed, questions] of [
+    [true, ['a', 'his photo']],
+    [false, ['a']],
+  ] as const) {
+    const { order, asked, allowAll } = openWindow(NEW, { isOfOthers: async () => isLed });
+    allowAll();
+    for (const prompt of ['a', 'b']) await order(prompt);
+    await order('out of what it has made', { sent: 'made as a' });
+    await order('his photo, cut', { model: 'local' });
+    await order('his photo', { sent: 'made as his photo, cut' });
+    await order('his other photo', { sent: 'other photo' });
+    assert.deepEqual(
+      asked.map((each) => (each as unknown[])[0]),
+      questions,
+    );
+  }
 });
 
 test('a model that others may have told what to order has its user asked about each picture, until he allows all that are still to come', async () => {

@@ -8,7 +8,12 @@ import type { PaidOrder } from '../methods/agent-method.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { type BegunCall, begunCalls } from './begun-calls.ts';
 
-export interface AskedOrder extends PaidOrder {
+interface JudgedOrder extends PaidOrder {
+  /** A medium of its user goes along. */
+  readonly isOwnSent?: boolean;
+}
+
+export interface AskedOrder extends JudgedOrder {
   /** How many the request has ordered already. */
   readonly ordered: number;
   /** Others may have asked for it. */
@@ -25,7 +30,7 @@ export interface PaidOrders {
   /** He has said yes to one. */
   noteAgreed(order: PaidOrder): void;
   /** Who allows all that are still to come means those like the one that he is asked about. */
-  grantsOf(order: PaidOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
+  grantsOf(order: JudgedOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
 }
 
 const UNASKED = 4;
@@ -48,16 +53,25 @@ function wasOrdered(
  * A film costs as much as many pictures, and so does a giant one; another service is another one that is paid, and another model may be
  * dearer. Whoever allows a giant one allows others, too.
  */
-const covers = (order: PaidOrder) => (allowed: PaidOrder) =>
+const covers = (order: JudgedOrder) => (allowed: JudgedOrder) =>
   (['kind', 'service', 'modelId'] as const).every((name) => order[name] === allowed[name]) &&
-  (['isAlwaysAsked', 'isLarge'] as const).every((name) => !order[name] || allowed[name]);
+  (['isAlwaysAsked', 'isLarge', 'isOwnSent'] as const).every((name) => !order[name] || allowed[name]);
+
+/** What was ordered for the request was never its user's own. A picture that was only cut here is. */
+function sendsOwn({ sent = [] }: PaidOrder, { events }: AgentControllerRun): boolean {
+  const ordered = begunCalls(events).filter(({ paidTo }) => paidTo !== undefined);
+  const made = ordered.map(({ heard }) => objectOf(heard?.data).assetId);
+  return sent.some(({ assetId }) => !made.includes(assetId));
+}
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
-  const allowed: PaidOrder[] = [];
+  const allowed: JudgedOrder[] = [];
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
       if (!order || !run) return undefined;
-      if (allowed.some(covers(order))) return undefined;
+      const isOwnSent = sendsOwn(order, run);
+      // Others may have asked for it, and who has only read words has agreed to no picture of his.
+      if (allowed.some(covers({ ...order, isOwnSent: isOwnSent && led !== undefined }))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
@@ -65,10 +79,10 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       // A film costs as much as many pictures: its user decides about each, also about one that a tool makes of another.
       const isAsked = ordered >= UNASKED || order.kind === 'video' || order.isAlwaysAsked || !isWished;
       if (!isAsked) wished.noteMade(order.kind);
-      return isAsked ? { ...order, ordered, isLed: led !== undefined && !isWished } : undefined;
+      return isAsked ? { ...order, isOwnSent, ordered, isLed: led !== undefined && !isWished } : undefined;
     },
     noteAgreed: ({ kind }: PaidOrder) => wished.noteMade(kind),
-    grantsOf: (order: PaidOrder) => ({
+    grantsOf: (order: JudgedOrder) => ({
       isGrantable: () => true,
       grant: () => void allowed.push(order),
     }),
