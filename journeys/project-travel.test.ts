@@ -273,9 +273,12 @@ test('a project is archived, deleted and brought back, and gets another id', asy
     JSON.stringify(await setup.request('/api/projects', { projectId: 'short', initialDocument: SHORT })),
     /not_found/,
   );
-  await press(action('shell.file'));
-  await press(action('shell.file.restore-archive'));
-  await answer(path);
+  const restore = async () => {
+    await press(action('shell.file'));
+    await press(action('shell.file.restore-archive'));
+    await answer(path);
+  };
+  await restore();
   await until(async () => (await projects()).includes('short'), 'the project');
 
   await chooseInMenu('短片', '更改项目标识…');
@@ -284,6 +287,14 @@ test('a project is archived, deleted and brought back, and gets another id', asy
   assert.ok(!(await projects()).includes('short'));
   const { document } = (await setup.request('/api/projects/long')) as ProjectSnapshot;
   assert.deepEqual(document.nodes[0]?.data.text, 'cut');
+
+  // Beside the one that it was made of, it comes back as another one.
+  await restore();
+  await until(async () => (await projects()).includes('short'), 'the project once more');
+  const { length } = await projects();
+  await restore();
+  await press(withText('button', '恢复为另一个项目'));
+  await until(async () => (await projects()).length === length + 1, 'another one beside it');
 });
 
 test('a canvas goes to another project and is shown there', async () => {

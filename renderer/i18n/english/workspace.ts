@@ -12,8 +12,9 @@ export const WORKSPACE_ENGLISH: Readonly<Record<string, string>> = {
   归档项目: 'Archive project',
   恢复归档: 'Restore archive',
   '恢复归档…': 'Restore archive…',
-  '已有使用此标识的项目。归档可以用另一个标识恢复，现有项目保持不变。':
-    'There is a project with this id already. The archive can come back under another id; the project that is there stays as it is.',
+  '此项目仍在项目库中。归档可以恢复为另一个项目，现有项目保持不变。':
+    'This project is still here. The archive can come back as another one; the project that is there stays as it is.',
+  恢复为另一个项目: 'Restore as another one',
   '归档位于项目库的“_archives”文件夹。': 'Archives lie in the folder “_archives” beside the projects.',
   归档文件的完整路径: 'Full path of the archive',
   '已恢复项目。': 'The project is back.',

@@ -1,7 +1,7 @@
 // What the sidebar does with projects and canvases. Each failure is reported under the label of its command.
 import { failureOf, finding, thrown } from '../../../config/contracts/failure.ts';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
-import { askText, confirmAction, showAlert } from '../../ui/notices/alerts.ts';
+import { confirmAction, showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import type { ActionRunner } from '../action-runner.ts';
 import type { ProjectDeletions } from '../projects/project-catalog.ts';
@@ -161,13 +161,12 @@ export function createSidebarOperations(workspace: Workspace, run: ActionRunner)
         if (isDone) showToast('已恢复项目。');
         return isDone;
       }
-      const nextProjectId = await askText({
+      const isWanted = await confirmAction({
         title: '恢复归档',
-        text: '已有使用此标识的项目。归档可以用另一个标识恢复，现有项目保持不变。',
-        label: '项目标识',
-        value: newProjectId(''),
+        text: '此项目仍在项目库中。归档可以恢复为另一个项目，现有项目保持不变。',
+        confirmLabel: '恢复为另一个项目',
       });
-      return nextProjectId ? restore(nextProjectId.trim()) : false;
+      return isWanted && restore(newProjectId(''));
     },
   });
 }
