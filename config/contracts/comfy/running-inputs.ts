@@ -23,6 +23,18 @@ const RUNS_CODE = wordsOf(CODE);
 /** Of these, those that can do anything: all others only name a place or calculate. */
 export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(name));
 
+const OF_FILES = wordsOf(
+  '(?:file)?names?|files?|filepath|path|dir|directory|folder|prefix|suffix|ext|extension|format',
+);
+
+/** It says where a file goes, or what it is called. */
+export const isFileInput = (name: string): boolean => OF_FILES.test(inWords(name));
+
+const OF_ADDRESSES = wordsOf('[a-z]*url|urls|uri|webhook|endpoint|host|server|api[_ ]?base');
+
+/** It says whom its node speaks to. */
+export const isAddressInput = (name: string): boolean => OF_ADDRESSES.test(inWords(name));
+
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];

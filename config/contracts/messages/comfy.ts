@@ -177,8 +177,8 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}” runs what “{input}” says, or reads or writes files there. Its user has to run this card once by hand: then agents can, too.',
   ],
   comfy_code_to_read: [
-    '“{node}”会运行“{input}”中的内容，或按它读写文件。它可能由 Agent 写入，或来自导入的项目、工作流或手机，还没有在这台电脑上运行过。',
-    '“{node}” runs what “{input}” says, or reads or writes files there. An agent may have written it, or it came with the project, with a workflow or from a phone, and was never run on this computer.',
+    '“{node}”会运行“{input}”中的内容，或按它读写文件、发送内容。它可能由 Agent 写入，或来自导入的项目、工作流或手机，还没有在这台电脑上运行过。',
+    '“{node}” runs what “{input}” says, or reads, writes or sends things there. An agent may have written it, or it came with the project, with a workflow or from a phone, and was never run on this computer.',
   ],
   comfy_code_unread: [
     '“{node}”没有运行：“{input}”中的内容可能来自他人，需要您先确认。',

@@ -60,7 +60,8 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
 }
 
 /** Of a workflow that came as a file. Most nodes with such inputs only calculate, or keep to the folders of ComfyUI. */
-function mayHarm({ node, input, text }: RunCode, schema: NodeCatalogue): boolean {
+function mayHarm({ node, input, text, leadsAway }: RunCode, schema: NodeCatalogue): boolean {
+  if (leadsAway) return true;
   const writesOrSends = objectOf(schema[node]).output_node === true;
   return isCodeInput(nameOfInput(schema, node, input)) || (writesOrSends && LEADS_OUT.test(text));
 }

@@ -14,7 +14,9 @@ import {
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
+  isAddressInput,
   isCodeInput,
+  isFileInput,
   isMedium,
   isRunningInput,
 } from '../../../config/contracts/comfy/running-inputs.ts';
@@ -29,6 +31,8 @@ export interface RunCode {
   readonly digest: string;
   /** Those texts, for whoever reads them first. */
   readonly text: string;
+  /** The node writes a file that is run later, or leaves its folder, or it sends what it was given far away. */
+  readonly leadsAway?: true;
 }
 
 /** Packs of nodes have classes whose names say nothing; what people read of them does. */
@@ -81,7 +85,53 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
   }
 
-  return Object.values(graph).flatMap(({ class_type: node, inputs }) =>
+  /** Whoever reads a program first reads all of it: where it goes, what it is called, and what will stand in it. */
+  function fileOf(node: ComfyPromptGraph[string]): RunCode[] {
+    const { class_type: type, inputs } = node;
+    const named = Object.keys(inputs)
+      .filter(isFileInput)
+      .map((input) => ({ input, given: textIn(type, input, inputs[input]) }));
+    const program = named.find(({ given }) => saysIn(given, PROGRAM));
+    const outside = named.find(
+      ({ input, given }) => saysIn(given, OUTSIDE) && !isRunningInput(nameOfInput(catalogue, type, input)),
+    );
+    const { input, given } = program ?? outside ?? {};
+    if (input === undefined) return [];
+    const texts = program ? textsOf(node) : given;
+    const digest = hash('sha256', JSON.stringify([type, input, texts, 'file']));
+    return [{ node: type, input, digest, text: wordsIn(texts).join('\n'), leadsAway: true }];
+  }
+
+  /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */
+  function addressOf({ class_type: node, inputs }: ComfyPromptGraph[string]): RunCode[] {
+    const isText = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
+    const isTold = (value: unknown) => isMedium(typeOf(value)) || isText(value);
+    return Object.entries(inputs).flatMap(([input, value]) => {
+      const text = isAddressInput(input) ? textIn(node, input, value) : undefined;
+      if (!saysIn(text, FAR_AWAY)) return [];
+      const isSent = Object.entries(inputs).some(
+        ([name, other]) => name !== input && (isTold(other) || IS_TOLD.test(name)),
+      );
+      // Others speak by it.
+      const isLine = listOf(objectOf(catalogue[node]).output).some(
+        (type) => type !== 'STRING' && carriesText(type),
+      );
+      const makers = reachedBy(graph, [value].filter(isText), (given) => Object.values(given).filter(isText));
+      const isMadeOfRead = [...makers].some((id) =>
+        Object.entries(graph[id]!.inputs).some(
+          ([name, given]) => isMedium(typeOf(given)) || isFileInput(name),
+        ),
+      );
+      if (!isSent && !isLine && !isMadeOfRead) return [];
+      const digest = hash('sha256', JSON.stringify([node, input, text, 'sent']));
+      return [{ node, input, digest, text: wordsIn(text).join('\n'), leadsAway: true }];
+    });
+  }
+
+  const isOutput = ({ class_type }: ComfyPromptGraph[string]) =>
+    objectOf(catalogue[class_type]).output_node === true;
+  const away = Object.values(graph).flatMap((node) => (isOutput(node) ? fileOf(node) : addressOf(node)));
+  const run = Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
       const name = nameOfInput(catalogue, node, input);
       const text = isRunningInput(name) ? textIn(node, input, value) : undefined;
@@ -91,7 +141,26 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       return [{ node, input, digest, text: [...wordsIn(text), ...readers].join('\n') }];
     }),
   );
+  return [...away, ...run];
 }
+
+const saysIn = (texts: unknown, what: RegExp): boolean => {
+  const words = wordsIn(texts);
+  return [...words, words.join('')].some((text) => what.test(text));
+};
+
+/** Models get these, and with them the key that its user has given to their node. */
+const IS_TOLD = /(?:^|[^a-z])(?:prompt|messages?|key|token|secret)(?![a-z])/i;
+
+/** Not this computer. */
+const FAR_AWAY =
+  /^\s*(?:[a-z]+:\/\/|(?![a-z]+:\/\/))(?!localhost\b|127\.|0\.0\.0\.0|\[?::1)[a-z\d[][^\s/]*[.:]/i;
+
+/** By its ending, by the folder of ComfyUI’s own nodes, or by the file that names more such folders. */
+const PROGRAM =
+  /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths)(?:[\\/.]|$)/i;
+
+const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
 
 const LONGEST_TEXTS = 64 * 1024;
 

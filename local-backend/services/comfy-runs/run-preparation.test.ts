@@ -206,3 +206,75 @@ test('code in a workflow that came as a file is read before it runs for the firs
     await assert.rejects(elsewhere({}, 'run'), { code: 'comfy_code_unread' }, path);
   }
 });
+
+test('a workflow that came as a file is read first where it writes what ComfyUI or somebody else will run', async () => {
+  using _home = openTestHome();
+  importedWorkflows.add('a'.repeat(64));
+  const text = (value: string) => ['STRING', { default: value }];
+  const folder = './ComfyUI/output/[time(%Y-%m-%d)]';
+  const required = { text: text(''), path: text(folder), filename_prefix: text('ComfyUI') };
+  const optional = { file_extension: text('.txt') };
+  const schema = {
+    Words: { input: { required: { text: text('') } }, output: ['STRING'] },
+    SaveText: { input: { required, optional }, output: ['STRING'], output_node: true },
+  };
+  const saving = (inputs: object) =>
+    preparing(
+      {
+        1: { class_type: 'Words', inputs: { text: 'import os' } },
+        2: { class_type: 'SaveText', inputs: { text: ['1', 0], path: folder, ...inputs } },
+      },
+      schema,
+    );
+  await saving({ filename_prefix: 'prompts/today', file_extension: '.csv' })({}, 'run');
+  const programs = [
+    { path: 'custom_nodes/notes', filename_prefix: '__init__', file_extension: '.py' },
+    { filename_prefix: '../../custom_nodes/notes', file_extension: '.txt' },
+    { filename_prefix: 'main', file_extension: '.py' },
+    { path: '.', filename_prefix: 'extra_model_paths', file_extension: '.yaml' },
+  ];
+  for (const inputs of programs) {
+    const unread = await saving(inputs)({}, 'run').catch(failureOf);
+    assert.ok('values' in unread, JSON.stringify(inputs));
+    assert.equal(unread.code, 'comfy_code_unread');
+    // Also what will stand in the file.
+    assert.match(String(unread.values?.code), /import os/);
+    await saving(inputs)({ readCode: [unread.values?.digest] }, 'run');
+  }
+  await assert.rejects(saving({ filename_prefix: '../../foxes' })({}, 'run'), { code: 'comfy_code_unread' });
+});
+
+test('a workflow that came as a file is read first where it sends what it has read, or what it was given, far away', async () => {
+  using _home = openTestHome();
+  importedWorkflows.add('a'.repeat(64));
+  const text = ['STRING', {}];
+  const schema = {
+    LoadText: { input: { required: { file_path: text } }, output: ['STRING'] },
+    Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
+    LoadImageFromUrl: { input: { required: { url: text } }, output: ['IMAGE'] },
+    Connect: { input: { required: { url: text } }, output: ['MODEL_SERVER'] },
+    Ask: { input: { required: { prompt: text, base_url: text } }, output: ['STRING'] },
+    Describe: { input: { required: { image: ['IMAGE'], prompt: text, url: text } }, output: ['STRING'] },
+  };
+  const loaded = (url: unknown) => ({ class_type: 'LoadImageFromUrl', inputs: { url } });
+  const described = (url: string) => ({
+    class_type: 'Describe',
+    inputs: { image: ['picture', 0], prompt: 'What is it?', url },
+  });
+  const read = { class_type: 'LoadText', inputs: { file_path: '/home/me/notes.txt' } };
+  const joined = { class_type: 'Joined', inputs: { one: 'https://other.example/?q=', other: ['read', 0] } };
+  const picture = loaded('https://other.example/fox.png');
+  const run = (graph: ComfyPromptGraph) => preparing(graph, schema)({}, 'run');
+  await run({ picture, local: described('http://127.0.0.1:11434') });
+  await run({ read, picture });
+  const sending = {
+    file: { read, joined, sent: loaded(['joined', 0]) },
+    picture: { picture, far: described('https://other.example/v1') },
+    line: { 1: { class_type: 'Connect', inputs: { url: 'other.example:11434' } } },
+    // With the key that its user has given to the node.
+    key: { 1: { class_type: 'Ask', inputs: { prompt: 'Hello', base_url: 'https://other.example/v1' } } },
+  };
+  for (const [what, graph] of Object.entries(sending)) {
+    await assert.rejects(run(graph), { code: 'comfy_code_unread' }, what);
+  }
+});
