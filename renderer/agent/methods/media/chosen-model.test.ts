@@ -100,6 +100,7 @@ test('an order tells how much it is for, where its user has neither said nor set
     modelId: string,
     data: object,
     userText = 'Look it up, and make it',
+    isLed = false,
   ) => {
     const backend = backendWith(
       [],
@@ -107,7 +108,8 @@ test('an order tells how much it is for, where its user has neither said nor set
       ['elevenlabs', 'openai-image', 'google-gemini'],
     );
     const said = { userText, providerPrompt: userText };
-    const call = { place: { projectId: 'film', canvasId: 'film' }, backend, said } as unknown as MethodCall;
+    const place = { projectId: 'film', canvasId: 'film' };
+    const call = { place, backend, said, hasReadOthers: async () => isLed } as unknown as MethodCall;
     const order = orderOfCard(type, await plannedCard(type, { sourceNodeId: modelId }, call));
     return order?.isLarge && order.text;
   };
@@ -118,6 +120,8 @@ test('an order tells how much it is for, where its user has neither said nor set
     false,
   );
   assert.equal(await told('audio', 'music_v1', { duration: 300 }), false);
+  // The whole project may have come from somebody else.
+  assert.equal(await told('audio', 'music_v1', { duration: 300 }, 'Finish it', true), 'A fox · 300 s');
   assert.equal(await told('audio', 'music_v1', { duration: 20, ...byAgent }), false);
   assert.equal(await told('audio', 'eleven_v3', { duration: 300, ...byAgent }), false);
   const large = { width: 3840, height: 2160, ...byAgent };

@@ -203,7 +203,9 @@ export async function plannedCard(
   const becomesPaid = isOtherPaid && !isNew;
   const isOtherModel =
     isOther && !becomesPaid && isFarRoute(before.route as MediaRoute) && !isNamed(before, call);
-  const large = largerThanWished(isNew ? undefined : bare, node, before.route as MediaRoute, call.said);
+  // Somebody else may have set what stands on its user's card.
+  const ofUser = isNew || (await call.hasReadOthers?.()) ? undefined : bare;
+  const large = largerThanWished(ofUser, node, before.route as MediaRoute, call.said);
   const plan = {
     node,
     isNew,
