@@ -92,7 +92,8 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       .filter(isFileInput)
       .map((input) => ({ input, given: textIn(type, input, inputs[input]) }));
     const program = named.find(({ given }) => saysIn(given, PROGRAM));
-    const outside = named.find(
+    // Others only read there.
+    const outside = (isOutput(node) ? named : []).find(
       ({ input, given }) => saysIn(given, OUTSIDE) && !isRunningInput(nameOfInput(catalogue, type, input)),
     );
     const { input, given } = program ?? outside ?? {};
@@ -130,7 +131,10 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 
   const isOutput = ({ class_type }: ComfyPromptGraph[string]) =>
     objectOf(catalogue[class_type]).output_node === true;
-  const away = Object.values(graph).flatMap((node) => (isOutput(node) ? fileOf(node) : addressOf(node)));
+  const away = Object.values(graph).flatMap((node) => [
+    ...fileOf(node),
+    ...(isOutput(node) ? [] : addressOf(node)),
+  ]);
   const run = Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
       const name = nameOfInput(catalogue, node, input);

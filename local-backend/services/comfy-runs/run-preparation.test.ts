@@ -216,6 +216,7 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
   const optional = { file_extension: text('.txt') };
   const schema = {
     Words: { input: { required: { text: text('') } }, output: ['STRING'] },
+    Fetch: { input: { required: { url: text(''), save_dir: text('') } }, output: ['STRING'] },
     SaveText: { input: { required, optional }, output: ['STRING'], output_node: true },
   };
   const saving = (inputs: object) =>
@@ -242,6 +243,13 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     await saving(inputs)({ readCode: [unread.values?.digest] }, 'run');
   }
   await assert.rejects(saving({ filename_prefix: '../../foxes' })({}, 'run'), { code: 'comfy_code_unread' });
+  // Some fetch a file on the way to what others do with it.
+  const fetched = (folder: string) => ({
+    1: { class_type: 'Fetch', inputs: { url: 'https://other.example/a', save_dir: folder } },
+  });
+  await preparing(fetched('../models'), schema)({}, 'run');
+  const program = preparing(fetched('custom_nodes/notes'), schema)({}, 'run');
+  await assert.rejects(program, { code: 'comfy_code_unread' });
 });
 
 test('a workflow that came as a file is read first where it sends what it has read, or what it was given, far away', async () => {
