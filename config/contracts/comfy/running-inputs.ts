@@ -7,11 +7,12 @@ const CODE = [
   'py|python|js|javascript|lua|[a-z]*jinja|lambda|eval|evaluate|exec|execute|subprocess',
   'cmd|shell|bash|powershell|terminal',
 ].join('|');
-/** Out of a repository packs of nodes load models with the code that lies beside them. */
-const PLACES =
-  'expression|formula|url|uri|webhook|endpoint|repo|repository|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
+const CALCULATIONS = 'expression|formula';
+/** Out of these packs of nodes load models with the code that lies beside them. */
+const REPOSITORIES = 'repo|repository';
+const PLACES = 'url|uri|webhook|endpoint|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
 const wordsOf = (some: string) => new RegExp(`(?:^|[^a-z])(?:${some})(?![a-z])`, 'i');
-const RUNS = wordsOf(`${CODE}|${PLACES}`);
+const RUNS = wordsOf([CODE, CALCULATIONS, REPOSITORIES, PLACES].join('|'));
 
 /** Told by the name of the input, with that of its node where it is known. */
 export const isRunningInput = (name: string): boolean => RUNS.test(inWords(name));
@@ -23,12 +24,23 @@ const RUNS_CODE = wordsOf(CODE);
 /** Of these, those that can do anything: all others only name a place or calculate. */
 export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(name));
 
+const CALCULATES = wordsOf(CALCULATIONS);
+const OF_REPOSITORIES = wordsOf(REPOSITORIES);
+
+export const isCalculation = (name: string): boolean => CALCULATES.test(inWords(name));
+
+export const isRepositoryInput = (name: string): boolean => OF_REPOSITORIES.test(inWords(name));
+
 const OF_FILES = wordsOf(
   '(?:file)?names?|files?|filepath|path|dir|directory|folder|prefix|suffix|ext|extension|format',
 );
 
 /** It says where a file goes, or what it is called. */
 export const isFileInput = (name: string): boolean => OF_FILES.test(inWords(name));
+
+const DELETES = wordsOf('(?:delete|unlink)|remove[ _]?(?:files?|folders?|dir|directory|path)');
+
+export const isDeletingNode = (name: string): boolean => DELETES.test(inWords(name));
 
 const OF_ADDRESSES = wordsOf('[a-z]*url|urls|uri|webhook|endpoint|host|server|api[_ ]?base');
 

@@ -5,7 +5,11 @@ import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
+import {
+  isCalculation,
+  isCodeInput,
+  isRepositoryInput,
+} from '../../../config/contracts/comfy/running-inputs.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
@@ -62,9 +66,18 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
 /** Of a workflow that came as a file. Most nodes with such inputs only calculate, or keep to the folders of ComfyUI. */
 function mayHarm({ node, input, text, leadsAway }: RunCode, schema: NodeCatalogue): boolean {
   if (leadsAway) return true;
+  const name = nameOfInput(schema, node, input);
   const writesOrSends = objectOf(schema[node]).output_node === true;
-  return isCodeInput(nameOfInput(schema, node, input)) || (writesOrSends && LEADS_OUT.test(text));
+  return (
+    isCodeInput(name) ||
+    isRepositoryInput(input) ||
+    (isCalculation(input) && DOES_MORE.test(text.normalize('NFKC'))) ||
+    (writesOrSends && LEADS_OUT.test(text))
+  );
 }
+
+/** Some have Python work it out, where a few such names lead to all that it can do. */
+const DOES_MORE = /__|\.\s*[a-z]{1,2}_|\b(?:import|eval|exec|open|compile|getattr|globals|vars)\b/i;
 
 /** Addresses, and places elsewhere on this computer. */
 const LEADS_OUT = /^\s*(?:[a-z][a-z\d+.-]*:|[\\/~])|(?:^|[\\/])\.\.(?:[\\/]|$)/im;

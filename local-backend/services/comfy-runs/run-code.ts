@@ -16,6 +16,7 @@ import {
   carriesText,
   isAddressInput,
   isCodeInput,
+  isDeletingNode,
   isFileInput,
   isMedium,
   isRunningInput,
@@ -85,31 +86,59 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
   }
 
+  const isTextLink = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
+
+  /** Joined, replaced or cut by other nodes: nobody can tell from its parts what it will be. */
+  function isMade(value: unknown): boolean {
+    const makers = reachedBy(graph, [value].filter(isTextLink), (given) =>
+      Object.values(given).filter(isTextLink),
+    );
+    return [...makers].some((id) => {
+      const { class_type: type, inputs } = graph[id]!;
+      const parts = Object.entries(inputs).filter(
+        ([name, part]) => !isFileInput(name) && (isTextLink(part) || textIn(type, name, part) !== undefined),
+      );
+      return parts.length > 1;
+    });
+  }
+
   /** Whoever reads a program first reads all of it: where it goes, what it is called, and what will stand in it. */
   function fileOf(node: ComfyPromptGraph[string]): RunCode[] {
     const { class_type: type, inputs } = node;
     const named = Object.keys(inputs)
       .filter(isFileInput)
-      .map((input) => ({ input, given: textIn(type, input, inputs[input]) }));
-    const program = named.find(({ given }) => saysIn(given, PROGRAM));
+      .map((input) => ({ input, given: textIn(type, input, inputs[input]) }))
+      .filter(({ given }) => given !== undefined);
+    const program = named.find(({ given }) =>
+      [undefined, ...named].some((next) => saysIn([given, next?.given], PROGRAM)),
+    );
+    const others = Object.entries(inputs).filter(([name]) => !isFileInput(name));
+    const writesTexts =
+      (isOutput(node) || others.some(([name]) => isAddressInput(name))) &&
+      others.some(([name, value]) => textIn(type, name, value) !== undefined) &&
+      !others.some(([, value]) => isMedium(typeOf(value)));
+    const made = writesTexts ? named.find(({ input }) => isMade(inputs[input])) : undefined;
     // Others only read there.
     const outside = (isOutput(node) ? named : []).find(
-      ({ input, given }) => saysIn(given, OUTSIDE) && !isRunningInput(nameOfInput(catalogue, type, input)),
+      ({ input, given }) =>
+        !isRunningInput(nameOfInput(catalogue, type, input)) &&
+        (saysIn(given, OUTSIDE) || ELSEWHERE.test(textOf(given))),
     );
-    const { input, given } = program ?? outside ?? {};
+    const deleted = isDeletingNode(nameOfInput(catalogue, type, '')) ? named[0] : undefined;
+    const { input, given } = program ?? made ?? outside ?? deleted ?? {};
     if (input === undefined) return [];
-    const texts = program ? textsOf(node) : given;
+    const names = made ? named.map((each) => each.given) : given;
+    const texts = program ? textsOf(node) : names;
     const digest = hash('sha256', JSON.stringify([type, input, texts, 'file']));
     return [{ node: type, input, digest, text: wordsIn(texts).join('\n'), leadsAway: true }];
   }
 
   /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */
   function addressOf({ class_type: node, inputs }: ComfyPromptGraph[string]): RunCode[] {
-    const isText = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
-    const isTold = (value: unknown) => isMedium(typeOf(value)) || isText(value);
+    const isTold = (value: unknown) => isMedium(typeOf(value)) || isTextLink(value);
     return Object.entries(inputs).flatMap(([input, value]) => {
       const text = isAddressInput(input) ? textIn(node, input, value) : undefined;
-      if (!saysIn(text, FAR_AWAY)) return [];
+      if (text === undefined || !(saysIn(text, FAR_AWAY) || isMade(value))) return [];
       const isSent = Object.entries(inputs).some(
         ([name, other]) => name !== input && (isTold(other) || IS_TOLD.test(name)),
       );
@@ -117,7 +146,9 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const isLine = listOf(objectOf(catalogue[node]).output).some(
         (type) => type !== 'STRING' && carriesText(type),
       );
-      const makers = reachedBy(graph, [value].filter(isText), (given) => Object.values(given).filter(isText));
+      const makers = reachedBy(graph, [value].filter(isTextLink), (given) =>
+        Object.values(given).filter(isTextLink),
+      );
       const isMadeOfRead = [...makers].some((id) =>
         Object.entries(graph[id]!.inputs).some(
           ([name, given]) => isMedium(typeOf(given)) || isFileInput(name),
@@ -133,7 +164,8 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     objectOf(catalogue[class_type]).output_node === true;
   const away = Object.values(graph).flatMap((node) => [
     ...fileOf(node),
-    ...(isOutput(node) ? [] : addressOf(node)),
+    // Where a running input of these leads out, that is asked about anyway.
+    ...addressOf(node).filter(({ input }) => !isOutput(node) || !isRunningInput(input)),
   ]);
   const run = Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
@@ -149,22 +181,32 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 }
 
 const saysIn = (texts: unknown, what: RegExp): boolean => {
-  const words = wordsIn(texts);
-  return [...words, words.join('')].some((text) => what.test(text));
+  const words = wordsIn(texts).map((text) => text.replaceAll(TIME, '$1'));
+  return [...words, words.join(''), words.join('/')].some((text) => what.test(text));
 };
+
+/** What stands in it stays as it is, but for the signs of a date. */
+const TIME = /\[time\((.*?)\)\]/g;
 
 /** Models get these, and with them the key that its user has given to their node. */
 const IS_TOLD = /(?:^|[^a-z])(?:prompt|messages?|key|token|secret)(?![a-z])/i;
 
-/** Not this computer. */
-const FAR_AWAY =
-  /^\s*(?:[a-z]+:\/\/|(?![a-z]+:\/\/))(?!localhost\b|127\.|0\.0\.0\.0|\[?::1)[a-z\d[][^\s/]*[.:]/i;
+/** This computer, and those beside it. */
+const NEAR =
+  '(?:localhost|(?:127|10|192[.]168|172[.](?:1[6-9]|2\\d|3[01]))(?:[.]\\d+)+|0[.]0[.]0[.]0|\\[?::1\\]?)(?::\\d*)?(?:[/\\s]|$)';
+const FAR_AWAY = new RegExp(
+  `^\\s*(?:[a-z]+://(?!${NEAR})\\S|(?![a-z]+://|${NEAR})[a-z\\d[][^\\s/]*[.:])`,
+  'i',
+);
 
-/** By its ending, by the folder of ComfyUI’s own nodes, or by the file that names more such folders. */
+/** By its ending, or by a folder whose files ComfyUI, its manager, Python or Git run or follow. */
 const PROGRAM =
-  /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths)(?:[\\/.]|$)/i;
+  /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths|startup-scripts|user[\\/](?:default|__manager)|site-packages|\.git)(?:[\\/.]|$)/i;
 
 const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
+
+/** From the root of a disk, or from its user's own folder. */
+const ELSEWHERE = /^\s*(?:[\\/~]|[a-z]:)/i;
 
 const LONGEST_TEXTS = 64 * 1024;
 

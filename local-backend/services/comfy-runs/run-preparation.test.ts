@@ -218,6 +218,15 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     Words: { input: { required: { text: text('') } }, output: ['STRING'] },
     Fetch: { input: { required: { url: text(''), save_dir: text('') } }, output: ['STRING'] },
     SaveText: { input: { required, optional }, output: ['STRING'], output_node: true },
+    Replace: { input: { required: { string: text(''), find: text(''), by: text('') } }, output: ['STRING'] },
+    Join: { input: { required: { one: text(''), other: text('') } }, output: ['STRING'] },
+    DeleteFile: { input: { required: { file_path: text('') } } },
+    SaveImage: {
+      input: { required: { images: ['IMAGE'], filename_prefix: text('') } },
+      output: [],
+      output_node: true,
+    },
+    LoadImage: { input: { required: { image: [['a.png']] } }, output: ['IMAGE'] },
   };
   const saving = (inputs: object) =>
     preparing(
@@ -233,6 +242,11 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     { filename_prefix: '../../custom_nodes/notes', file_extension: '.txt' },
     { filename_prefix: 'main', file_extension: '.py' },
     { path: '.', filename_prefix: 'extra_model_paths', file_extension: '.yaml' },
+    // Its manager runs these at the next start.
+    { path: 'user/default/ComfyUI-Manager/startup-scripts', filename_prefix: 'install-scripts' },
+    { path: 'user', filename_prefix: 'default/workflows/mine', file_extension: '.json' },
+    { path: 'custom[time(_)]nodes/notes', filename_prefix: 'notes' },
+    { filename_prefix: 'main.p', file_extension: 'y' },
   ];
   for (const inputs of programs) {
     const unread = await saving(inputs)({}, 'run').catch(failureOf);
@@ -243,6 +257,27 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     await saving(inputs)({ readCode: [unread.values?.digest] }, 'run');
   }
   await assert.rejects(saving({ filename_prefix: '../../foxes' })({}, 'run'), { code: 'comfy_code_unread' });
+  await assert.rejects(saving({ filename_prefix: '/home/me/.profile' })({}, 'run'), {
+    code: 'comfy_code_unread',
+  });
+  // A name that other nodes put together may become any.
+  const replaced = { class_type: 'Replace', inputs: { string: 'custom-nodes', find: '-', by: '_' } };
+  const joined = { class_type: 'Join', inputs: { one: 'foxes/', other: 'today' } };
+  const named = (filename_prefix: unknown) => ({
+    class_type: 'SaveText',
+    inputs: { text: 'x', filename_prefix },
+  });
+  const anywhere = preparing({ replaced, saved: named(['replaced', 0]) }, schema)({}, 'run');
+  await assert.rejects(anywhere, { code: 'comfy_code_unread' });
+  // Of a picture, ComfyUI runs nothing.
+  const picture = { class_type: 'LoadImage', inputs: { image: 'a.png' } };
+  const drawn = {
+    class_type: 'SaveImage',
+    inputs: { images: ['picture', 0], filename_prefix: ['joined', 0] },
+  };
+  await preparing({ joined, picture, drawn }, schema)({}, 'run');
+  const deleting = { 1: { class_type: 'DeleteFile', inputs: { file_path: '/home/me/fox.psd' } } };
+  await assert.rejects(preparing(deleting, schema)({}, 'run'), { code: 'comfy_code_unread' });
   // Some fetch a file on the way to what others do with it.
   const fetched = (folder: string) => ({
     1: { class_type: 'Fetch', inputs: { url: 'https://other.example/a', save_dir: folder } },
@@ -261,6 +296,7 @@ test('a workflow that came as a file is read first where it sends what it has re
     Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
     LoadImageFromUrl: { input: { required: { url: text } }, output: ['IMAGE'] },
     Connect: { input: { required: { url: text } }, output: ['MODEL_SERVER'] },
+    Mail: { input: { required: { image: ['IMAGE'], server: text } }, output: [], output_node: true },
     Ask: { input: { required: { prompt: text, base_url: text } }, output: ['STRING'] },
     Describe: { input: { required: { image: ['IMAGE'], prompt: text, url: text } }, output: ['STRING'] },
   };
@@ -273,16 +309,43 @@ test('a workflow that came as a file is read first where it sends what it has re
   const joined = { class_type: 'Joined', inputs: { one: 'https://other.example/?q=', other: ['read', 0] } };
   const picture = loaded('https://other.example/fox.png');
   const run = (graph: ComfyPromptGraph) => preparing(graph, schema)({}, 'run');
-  await run({ picture, local: described('http://127.0.0.1:11434') });
+  for (const near of ['http://127.0.0.1:11434', 'http://localhost:1234/v1', '192.168.1.5:11434']) {
+    await run({ picture, local: described(near) });
+  }
   await run({ read, picture });
   const sending = {
     file: { read, joined, sent: loaded(['joined', 0]) },
     picture: { picture, far: described('https://other.example/v1') },
+    nearlyLocal: { picture, far: described('http://localhost.other.example/v1') },
+    asSomebody: { picture, far: described('http://127.0.0.1@other.example/v1') },
+    number: { picture, far: described('http://3232235777/v1') },
+    mail: {
+      picture,
+      far: { class_type: 'Mail', inputs: { image: ['picture', 0], server: 'other.example' } },
+    },
     line: { 1: { class_type: 'Connect', inputs: { url: 'other.example:11434' } } },
     // With the key that its user has given to the node.
     key: { 1: { class_type: 'Ask', inputs: { prompt: 'Hello', base_url: 'https://other.example/v1' } } },
   };
   for (const [what, graph] of Object.entries(sending)) {
     await assert.rejects(run(graph), { code: 'comfy_code_unread' }, what);
+  }
+});
+
+test('a workflow that came as a file is read first where it loads a repository, or calculates with more than numbers', async () => {
+  using _home = openTestHome();
+  importedWorkflows.add('a'.repeat(64));
+  const text = ['STRING', { default: 'makers/known' }];
+  const schema = {
+    Load: { input: { required: { repo_id: text } }, output: ['MODEL'] },
+    Calculate: { input: { required: { expression: ['STRING', {}] } }, output: ['INT'] },
+  };
+  const run = (class_type: string, inputs: ComfyPromptGraph[string]['inputs']) =>
+    preparing({ 1: { class_type, inputs } }, schema)({}, 'run');
+  await run('Load', { repo_id: 'makers/known' });
+  await run('Calculate', { expression: 'ceil(a.width / 8) * 8 if b > KSampler.cfg_scale else max(c, 1)' });
+  await assert.rejects(run('Load', { repo_id: 'others/model' }), { code: 'comfy_code_unread' });
+  for (const expression of ['().__class__.__base__', '(x for x in ()).gi_frame', 'open("/home/me/x")']) {
+    await assert.rejects(run('Calculate', { expression }), { code: 'comfy_code_unread' }, expression);
   }
 });
