@@ -279,9 +279,10 @@ test('a step takes the settings of closed tools along: nobody sees those on the 
   assert.deepEqual(shown(), [undefined, undefined]);
   assert.equal(await store.undo(), false);
   assert.equal(await store.redo(), true);
-  assert.deepEqual(shown(), ['one', undefined]);
+  assert.deepEqual(shown(), ['one', 3], 'or they would be gone with the next change');
   assert.equal(await store.redo(), true);
   assert.deepEqual(shown(), ['two', 3]);
+  assert.equal(await store.redo(), false);
 });
 
 test('a step back that fails is no empty history', async (context) => {

@@ -74,6 +74,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   let failedIntent: CanvasEditIntent | undefined;
   let hashed: CanvasDocument | undefined;
   let isHashDue = false;
+  /** How many steps a press of undo has taken, by its canvas and what could be redone then: one press of redo brings all of them back. */
+  const together = new Map<string, number>();
 
   /** Runs one write after the others. What fails is kept as the canvas's failure. */
   function enqueue(
@@ -266,8 +268,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     else state.setState({ failure: null, status: 'ready' });
   }
 
-  /** False when there is nothing to step to. */
-  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
+  /** How many steps could be redone now. Nothing when there is none to take. */
+  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<number | undefined> {
     const { epoch, canvasId } = state.getState();
     const newest = () => {
       const { failure, projectRevision } = state.getState();
@@ -287,8 +289,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       else if (isOvertaken(answer)) incoming.take(answer.current, 'others', expectedRevision);
       return answer;
     });
-    if (!answer || answer.ok) return answer !== undefined;
-    if (answer.error === 'history_empty') return false;
+    if (!answer || answer.ok) return answer?.history.futureCount;
+    if (answer.error === 'history_empty') return undefined;
     throw isOvertaken(answer) ? new Error(UNSETTLED) : thrown(answer);
   }
 
@@ -307,15 +309,23 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     activate: (intent) =>
       enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
     async historyStep(action) {
-      let step: Promise<boolean> | undefined;
+      let step: Promise<number | undefined> | undefined;
       await enqueue(async () => {
-        let before: CanvasDocument | undefined;
+        const { canvasId } = state.getState();
+        const placeOf = (redoable: number) => `${canvasId} ${redoable}`;
+        let [taken, due, isSeen] = [0, 0, false];
         do {
-          before = copies.stored?.document;
+          const before = copies.stored?.document;
           step = takeHistoryStep(action);
-        } while ((await step) && looksTheSame(before, copies.stored?.document));
+          const redoable = await step;
+          if (redoable === undefined) return;
+          taken += 1;
+          if (action === 'undo') together.set(placeOf(redoable), taken);
+          else due = (due || (together.get(placeOf(redoable + 1)) ?? 1)) - 1;
+          isSeen ||= !looksTheSame(before, copies.stored?.document);
+        } while (due > 0 || !isSeen);
       });
-      return (await step) ?? false;
+      return (await step) !== undefined;
     },
     inTurn: (work) =>
       new Promise((resolve, reject) => {
