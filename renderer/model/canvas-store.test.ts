@@ -285,6 +285,26 @@ test('a step takes the settings of closed tools along: nobody sees those on the 
   assert.equal(await store.redo(), false);
 });
 
+test('whoever hears that there is nothing to take back keeps the settings of closed tools', async (context) => {
+  const sizesByMode = { freeform: { width: 350, height: 300 }, workflow: { width: 350, height: 300 } };
+  const sizeModesByMode = { freeform: 'auto', workflow: 'auto' } as const;
+  const place = { size: sizesByMode.freeform, positionsByMode: { freeform: { x: 0, y: 0 } } };
+  const card = { ...textNode('a'), ...place, sizeMode: 'auto' as const, sizeModesByMode, sizesByMode };
+  const film = await project(context, canvas(card));
+  const { store } = await film.open();
+  for (const data of [
+    { editorTool: 'color-adjust' },
+    { editorSettings: { contrast: 2 } },
+    { editorSettings: { contrast: 3 } },
+    { editorTool: undefined },
+  ]) {
+    store.updateCanvas((document) => withNodeData(document, 'a', data), UPDATE);
+    await store.flushPendingChanges();
+  }
+  assert.equal(await store.undo(), false);
+  assert.deepEqual(store.getDocument().nodes[0]!.data.editorSettings, { contrast: 3 });
+});
+
 test('a step back that fails is no empty history', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store, fault } = await film.open();

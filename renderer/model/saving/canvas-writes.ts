@@ -318,12 +318,15 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
           const before = copies.stored?.document;
           step = takeHistoryStep(action);
           const redoable = await step;
-          if (redoable === undefined) return;
+          if (redoable === undefined) break;
           taken += 1;
           if (action === 'undo') together.set(placeOf(redoable), taken);
           else due = (due || (together.get(placeOf(redoable + 1)) ?? 1)) - 1;
           isSeen ||= !looksTheSame(before, copies.stored?.document);
         } while (due > 0 || !isSeen);
+        // He hears that there is nothing to take back. Another canvas may be open by now.
+        const isToReturn = () => taken > 0 && state.getState().canvasId === canvasId;
+        for (; action === 'undo' && !isSeen && isToReturn(); taken -= 1) await takeHistoryStep('redo');
       });
       return (await step) !== undefined;
     },
