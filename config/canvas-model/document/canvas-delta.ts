@@ -92,16 +92,6 @@ export function isPresentationOnlyNodeUpdate(
   );
 }
 
-/** A canvas as people see it: what a closed tool keeps shows nowhere. */
-export const withoutClosedTools = (document: CanvasDocument): CanvasDocument => ({
-  ...document,
-  nodes: document.nodes.map((node) => {
-    const { editorSettings, ...data } = node.data;
-    if (data.editorTool || !(editorSettings || data.editorRecipeActionId)) return node;
-    return { ...node, data: withoutPresentation(data) as JsonObject };
-  }),
-});
-
 /** Compares in place: documents may be large, and this runs for many writes. */
 export function sameDocumentOutsideNodes(before: unknown, after: unknown): boolean {
   if (!isObject(before) || !isObject(after)) return equalJson(before, after);

@@ -5,7 +5,6 @@ import {
   storedCanvasHash,
   storedCanvasHashNow,
 } from '../../../config/canvas-model/document/authority-hash.ts';
-import { withoutClosedTools } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { canvasPatch } from '../../../config/canvas-model/merge/canvas-patch.ts';
 import { mergeKeepingLocal } from '../../../config/canvas-model/merge/document-merge.ts';
@@ -58,13 +57,6 @@ const UNSETTLED = 'canvas_basis_changed';
 
 const hasUser = (): boolean => globalThis.document?.hasFocus?.() ?? true;
 
-/** Whoever steps back or forward sees something change: settings of closed tools go along with the next step. */
-const looksTheSame = (before?: CanvasDocument, now?: CanvasDocument): boolean =>
-  before !== now &&
-  before !== undefined &&
-  now !== undefined &&
-  sameCanvasDocument(withoutClosedTools(before), withoutClosedTools(now));
-
 export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   const { copies, incoming, backend } = options;
   const { projectId, state } = copies;
@@ -74,8 +66,6 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
   let failedIntent: CanvasEditIntent | undefined;
   let hashed: CanvasDocument | undefined;
   let isHashDue = false;
-  /** How many steps a press of undo has taken, by its canvas and what could be redone then: one press of redo brings all of them back. */
-  const together = new Map<string, number>();
 
   /** Runs one write after the others. What fails is kept as the canvas's failure. */
   function enqueue(
@@ -268,8 +258,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     else state.setState({ failure: null, status: 'ready' });
   }
 
-  /** How many steps could be redone now. Nothing when there is none to take. */
-  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<number | undefined> {
+  /** False when there is nothing to step to. */
+  async function takeHistoryStep(action: 'undo' | 'redo'): Promise<boolean> {
     const { epoch, canvasId } = state.getState();
     const newest = () => {
       const { failure, projectRevision } = state.getState();
@@ -289,8 +279,8 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
       else if (isOvertaken(answer)) incoming.take(answer.current, 'others', expectedRevision);
       return answer;
     });
-    if (!answer || answer.ok) return answer?.history.futureCount;
-    if (answer.error === 'history_empty') return undefined;
+    if (!answer || answer.ok) return answer !== undefined;
+    if (answer.error === 'history_empty') return false;
     throw isOvertaken(answer) ? new Error(UNSETTLED) : thrown(answer);
   }
 
@@ -309,26 +299,12 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
     activate: (intent) =>
       enqueue(() => writeActivation(intent).catch((error) => fail(error, { activation: intent }))),
     async historyStep(action) {
-      let step: Promise<number | undefined> | undefined;
+      let step: Promise<boolean> | undefined;
       await enqueue(async () => {
-        const { canvasId } = state.getState();
-        const placeOf = (redoable: number) => `${canvasId} ${redoable}`;
-        let [taken, due, isSeen] = [0, 0, false];
-        do {
-          const before = copies.stored?.document;
-          step = takeHistoryStep(action);
-          const redoable = await step;
-          if (redoable === undefined) break;
-          taken += 1;
-          if (action === 'undo') together.set(placeOf(redoable), taken);
-          else due = (due || (together.get(placeOf(redoable + 1)) ?? 1)) - 1;
-          isSeen ||= !looksTheSame(before, copies.stored?.document);
-        } while (due > 0 || !isSeen);
-        // He hears that there is nothing to take back. Another canvas may be open by now.
-        const isToReturn = () => taken > 0 && state.getState().canvasId === canvasId;
-        for (; action === 'undo' && !isSeen && isToReturn(); taken -= 1) await takeHistoryStep('redo');
+        step = takeHistoryStep(action);
+        await step;
       });
-      return (await step) !== undefined;
+      return (await step) ?? false;
     },
     inTurn: (work) =>
       new Promise((resolve, reject) => {
