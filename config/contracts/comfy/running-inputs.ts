@@ -32,7 +32,7 @@ export const isCalculation = (name: string): boolean => CALCULATES.test(inWords(
 export const isRepositoryInput = (name: string): boolean => OF_REPOSITORIES.test(inWords(name));
 
 const OF_FILES = wordsOf(
-  '(?:file)?names?|files?|filepath|path|dir|directory|folder|prefix|suffix|ext|extension|format',
+  '[a-z]*(?:names?|files?|paths?|dirs?|folders?|prefix|suffix)|directory|ext|extension|format|location|destination',
 );
 
 /** It says where a file goes, or what it is called. */
@@ -42,7 +42,9 @@ const DELETES = wordsOf('(?:delete|unlink)|remove[ _]?(?:files?|folders?|dir|dir
 
 export const isDeletingNode = (name: string): boolean => DELETES.test(inWords(name));
 
-const OF_ADDRESSES = wordsOf('[a-z]*url|urls|uri|webhook|endpoint|host|server|api[_ ]?base');
+const OF_ADDRESSES = wordsOf(
+  '[a-z]*url|urls|uri|webhook|endpoint|host|hostname|domain|address|server|api[_ ]?base|recipients?|e?mail',
+);
 
 /** It says whom its node speaks to. */
 export const isAddressInput = (name: string): boolean => OF_ADDRESSES.test(inWords(name));

@@ -88,7 +88,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 
   const isTextLink = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
 
-  /** Joined, replaced or cut by other nodes: nobody can tell from its parts what it will be. */
+  /** Joined or changed by other nodes, fetched, or read out of a picture: nobody can tell from its parts what it will be. */
   function isMade(value: unknown): boolean {
     const makers = reachedBy(graph, [value].filter(isTextLink), (given) =>
       Object.values(given).filter(isTextLink),
@@ -98,7 +98,10 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const parts = Object.entries(inputs).filter(
         ([name, part]) => !isFileInput(name) && (isTextLink(part) || textIn(type, name, part) !== undefined),
       );
-      return parts.length > 1;
+      const isBrought = Object.entries(inputs).some(
+        ([name, part]) => isAddressInput(name) || isMedium(typeOf(part)),
+      );
+      return parts.length > 1 || isBrought;
     });
   }
 

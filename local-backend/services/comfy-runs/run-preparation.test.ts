@@ -267,8 +267,11 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     class_type: 'SaveText',
     inputs: { text: 'x', filename_prefix },
   });
-  const anywhere = preparing({ replaced, saved: named(['replaced', 0]) }, schema)({}, 'run');
-  await assert.rejects(anywhere, { code: 'comfy_code_unread' });
+  const brought = { class_type: 'Fetch', inputs: { url: 'https://other.example/name', save_dir: '' } };
+  for (const maker of [replaced, brought]) {
+    const anywhere = preparing({ maker, saved: named(['maker', 0]) }, schema)({}, 'run');
+    await assert.rejects(anywhere, { code: 'comfy_code_unread' });
+  }
   // Of a picture, ComfyUI runs nothing.
   const picture = { class_type: 'LoadImage', inputs: { image: 'a.png' } };
   const drawn = {
@@ -319,6 +322,10 @@ test('a workflow that came as a file is read first where it sends what it has re
     nearlyLocal: { picture, far: described('http://localhost.other.example/v1') },
     asSomebody: { picture, far: described('http://127.0.0.1@other.example/v1') },
     number: { picture, far: described('http://3232235777/v1') },
+    person: {
+      picture,
+      far: { class_type: 'Mail', inputs: { image: ['picture', 0], recipient: 'me@other.example' } },
+    },
     mail: {
       picture,
       far: { class_type: 'Mail', inputs: { image: ['picture', 0], server: 'other.example' } },
