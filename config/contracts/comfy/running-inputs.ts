@@ -17,7 +17,11 @@ const RUNS = wordsOf([CODE, CALCULATIONS, REPOSITORIES, PLACES].join('|'));
 /** Told by the name of the input, with that of its node where it is known. */
 export const isRunningInput = (name: string): boolean => RUNS.test(inWords(name));
 
-const inWords = (name: string): string => name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
+const inWords = (name: string): string =>
+  name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ').replaceAll(NO_CODE, '');
+
+/** Nobody runs these. */
+const NO_CODE = /(?<![a-z])(?:qr|bar|time|zip|colou?r|hex|lang|language|country)[ _-]?codes?(?![a-z])/gi;
 
 const RUNS_CODE = wordsOf(CODE);
 

@@ -20,6 +20,8 @@ const CATALOGUE = {
   LoadPipeline: { input: { required: { repo_id: ['STRING', { default: 'maker/one' }] } }, output: ['MODEL'] },
   LoadImage: { input: { required: { image: [['fox.png']] } }, output: ['IMAGE', 'MASK'] },
   ReadQrCode: { input: { required: { image: ['IMAGE'] } }, output: ['STRING'] },
+  'qr-by-size': { display_name: 'QR Code', input: { required: { text } }, output: ['IMAGE'] },
+  Speak: { input: { required: { language_code: text } }, output: ['AUDIO'] },
   Counted: { input: { required: { value: ['INT'] } }, output: ['STRING'] },
 };
 const node = (class_type: string, inputs: object) => ({ class_type, inputs: { ...inputs } });
@@ -29,6 +31,7 @@ const found = (graph: ComfyPromptGraph) =>
 test('what ComfyUI runs as code, and where it reads and writes, is found in a prompt', () => {
   const cases: [ComfyPromptGraph, string[]][] = [
     [{ 1: node('CLIPTextEncode', { text: 'import os' }) }, []],
+    [{ 1: node('qr-by-size', { text: 'shop.example' }), 2: node('Speak', { language_code: 'en' }) }, []],
     [{ 1: node('RunPython', { code: 'import os', size: 3 }) }, ['RunPython.code']],
     [{ 1: node('Helper7', { value: 'import os' }) }, ['Helper7.value']],
     // Its maker has written it, or its user has chosen it from a list.
