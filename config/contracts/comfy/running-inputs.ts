@@ -57,7 +57,7 @@ const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];
 const WITHOUT_TEXTS =
-  /^(?:IMAGE|MASK|LATENT|MODEL|CLIP|CLIP_VISION|CLIP_VISION_OUTPUT|VAE|CONDITIONING|CONTROL_NET|STYLE_MODEL|UPSCALE_MODEL|LORA_MODEL|AUDIO|VIDEO|MESH|NOISE|SAMPLER|SIGMAS|GUIDER|INT|FLOAT|BOOLEAN)$/;
+  /^(?:IMAGE|MASK|LATENT|MODEL|CLIP|CLIP_VISION|CLIP_VISION_OUTPUT|VAE|CONDITIONING|CONTROL_NET|STYLE_MODEL|UPSCALE_MODEL|LORA_MODEL|AUDIO|VIDEO|MESH|NOISE|SAMPLER|SIGMAS|GUIDER|DEPENDENCIES|XY|INT|FLOAT|BOOLEAN)$/;
 
 /** By what an output of a node says of itself. Packs of nodes have types of their own for what is a text after all. */
 export const carriesText = (type: unknown): boolean =>

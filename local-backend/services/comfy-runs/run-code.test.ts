@@ -22,6 +22,10 @@ const CATALOGUE = {
   ReadQrCode: { input: { required: { image: ['IMAGE'] } }, output: ['STRING'] },
   'qr-by-size': { display_name: 'QR Code', input: { required: { text } }, output: ['IMAGE'] },
   Speak: { input: { required: { language_code: text } }, output: ['AUDIO'] },
+  Loader: { input: { required: { positive: text } }, output: ['MODEL', 'DEPENDENCIES'] },
+  Searched: { input: { required: { search_txt: text } }, output: ['XY'] },
+  Plot: { input: { required: { dependencies: ['DEPENDENCIES'], X: ['XY'] } }, output: ['SCRIPT'] },
+  'KSampler (Efficient)': { input: { optional: { script: ['SCRIPT'] } }, output: ['IMAGE'] },
   Counted: { input: { required: { value: ['INT'] } }, output: ['STRING'] },
 };
 const node = (class_type: string, inputs: object) => ({ class_type, inputs: { ...inputs } });
@@ -32,6 +36,16 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
   const cases: [ComfyPromptGraph, string[]][] = [
     [{ 1: node('CLIPTextEncode', { text: 'import os' }) }, []],
     [{ 1: node('qr-by-size', { text: 'shop.example' }), 2: node('Speak', { language_code: 'en' }) }, []],
+    // Some call it a script how pictures are compared.
+    [
+      {
+        1: node('Loader', { positive: 'a fox' }),
+        2: node('Searched', { search_txt: 'fox' }),
+        3: node('Plot', { dependencies: ['1', 1], X: ['2', 0] }),
+        4: node('KSampler (Efficient)', { script: ['3', 0] }),
+      },
+      [],
+    ],
     [{ 1: node('RunPython', { code: 'import os', size: 3 }) }, ['RunPython.code']],
     [{ 1: node('Helper7', { value: 'import os' }) }, ['Helper7.value']],
     // Its maker has written it, or its user has chosen it from a list.
