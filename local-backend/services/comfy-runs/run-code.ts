@@ -133,7 +133,11 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     const names = made ? named.map((each) => each.given) : given;
     const texts = program ? textsOf(node) : names;
     const digest = hash('sha256', JSON.stringify([type, input, texts, 'file']));
-    return [{ node: type, input, digest, text: wordsIn(texts).join('\n'), leadsAway: true }];
+    // Where it goes stands first, however long the rest is.
+    const text = [...new Set([...named.flatMap((each) => wordsIn(each.given)), ...wordsIn(texts)])].join(
+      '\n',
+    );
+    return [{ node: type, input, digest, text, leadsAway: true }];
   }
 
   /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */

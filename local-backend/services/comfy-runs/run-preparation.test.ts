@@ -253,7 +253,7 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
     assert.ok('values' in unread, JSON.stringify(inputs));
     assert.equal(unread.code, 'comfy_code_unread');
     // Also what will stand in the file.
-    assert.match(String(unread.values?.code), /import os/);
+    assert.match(String(unread.values?.code), /^(?!import os).*^import os/ms);
     await saving(inputs)({ readCode: [unread.values?.digest] }, 'run');
   }
   await assert.rejects(saving({ filename_prefix: '../../foxes' })({}, 'run'), { code: 'comfy_code_unread' });
