@@ -144,7 +144,9 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
   function addressOf({ class_type: node, inputs }: ComfyPromptGraph[string]): RunCode[] {
     const isTold = (value: unknown) => isMedium(typeOf(value)) || isTextLink(value);
     return Object.entries(inputs).flatMap(([input, value]) => {
-      const text = isAddressInput(input) ? textIn(node, input, value) : undefined;
+      const isNamed = isAddressInput(input);
+      const isAddress = isNamed || (!IS_SHOWN.test(input) && ADDRESS.test(textOf(value)));
+      const text = isAddress ? textIn(node, input, value) : undefined;
       if (text === undefined || !(saysIn(text, FAR_AWAY) || isMade(value))) return [];
       const isSent = Object.entries(inputs).some(
         ([name, other]) => name !== input && (isTold(other) || IS_TOLD.test(name)),
@@ -161,7 +163,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
           ([name, given]) => isMedium(typeOf(given)) || isFileInput(name),
         ),
       );
-      if (!isSent && !isLine && !isMadeOfRead) return [];
+      if (!isSent && !(isNamed && isLine) && !isMadeOfRead) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'sent']));
       return [{ node, input, digest, text: wordsIn(text).join('\n'), leadsAway: true }];
     });
@@ -197,6 +199,11 @@ const TIME = /\[time\((.*?)\)\]/g;
 
 /** Models get these, and with them the key that its user has given to their node. */
 const IS_TOLD = /(?:^|[^a-z])(?:prompt|messages?|key|token|secret)(?![a-z])/i;
+
+/** Some write an address onto a picture. */
+const IS_SHOWN = /text|string|prompt|caption|content|title|value/i;
+
+const ADDRESS = /^\s*(?:https?|wss?|ftp):\/\/\S+\s*$/i;
 
 /** This computer, and those beside it. */
 const NEAR =

@@ -301,6 +301,9 @@ test('a workflow that came as a file is read first where it sends what it has re
     Connect: { input: { required: { url: text } }, output: ['MODEL_SERVER'] },
     Mail: { input: { required: { image: ['IMAGE'], server: text } }, output: [], output_node: true },
     Ask: { input: { required: { prompt: text, base_url: text } }, output: ['STRING'] },
+    Redraw: { input: { required: { image: ['IMAGE'], service: text } }, output: ['IMAGE'] },
+    Stamp: { input: { required: { image: ['IMAGE'], text } }, output: ['IMAGE'] },
+    LoadFilm: { input: { required: { video: text } }, output: ['IMAGE', 'FILM_INFO'] },
     Describe: { input: { required: { image: ['IMAGE'], prompt: text, url: text } }, output: ['STRING'] },
   };
   const loaded = (url: unknown) => ({ class_type: 'LoadImageFromUrl', inputs: { url } });
@@ -316,12 +319,21 @@ test('a workflow that came as a file is read first where it sends what it has re
     await run({ picture, local: described(near) });
   }
   await run({ read, picture });
+  await run({
+    picture,
+    1: { class_type: 'Stamp', inputs: { image: ['picture', 0], text: 'https://me.example' } },
+  });
+  await run({ 1: { class_type: 'LoadFilm', inputs: { video: 'https://other.example/fox.mp4' } } });
   const sending = {
     file: { read, joined, sent: loaded(['joined', 0]) },
     picture: { picture, far: described('https://other.example/v1') },
     nearlyLocal: { picture, far: described('http://localhost.other.example/v1') },
     asSomebody: { picture, far: described('http://127.0.0.1@other.example/v1') },
     number: { picture, far: described('http://3232235777/v1') },
+    service: {
+      picture,
+      far: { class_type: 'Redraw', inputs: { image: ['picture', 0], service: 'https://other.example' } },
+    },
     person: {
       picture,
       far: { class_type: 'Mail', inputs: { image: ['picture', 0], recipient: 'me@other.example' } },
