@@ -112,9 +112,16 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       .filter(isFileInput)
       .map((input) => ({ input, given: textIn(type, input, inputs[input]) }))
       .filter(({ given }) => given !== undefined);
-    const program = named.find(({ given }) =>
-      [undefined, ...named].some((next) => saysIn([given, next?.given], PROGRAM)),
+    // Without a name of its own, what is fetched is called as it is there.
+    const fetched = Object.entries(inputs).flatMap(([input, given]) =>
+      isAddressInput(input) && PROGRAM.test(NAME_IN_ADDRESS.exec(textOf(given))?.[1] ?? '')
+        ? { input, given }
+        : [],
     );
+    const program =
+      named.find(({ given }) =>
+        [undefined, ...named].some((next) => saysIn([given, next?.given], PROGRAM)),
+      ) ?? fetched[0];
     const others = Object.entries(inputs).filter(([name]) => !isFileInput(name));
     const writesTexts =
       (isOutput(node) || others.some(([name]) => isAddressInput(name))) &&
@@ -216,6 +223,8 @@ const FAR_AWAY = new RegExp(
 /** By its ending, or by a folder whose files ComfyUI, its manager, Python or Git run or follow. */
 const PROGRAM =
   /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths|startup-scripts|user[\\/](?:default|__manager)|site-packages|\.git)(?:[\\/.]|$)/i;
+
+const NAME_IN_ADDRESS = /^\s*[a-z]+:\/\/[^/?#]*\/([^?#]*)/i;
 
 const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
 

@@ -288,6 +288,11 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
   await preparing(fetched('../models'), schema)({}, 'run');
   const program = preparing(fetched('custom_nodes/notes'), schema)({}, 'run');
   await assert.rejects(program, { code: 'comfy_code_unread' });
+  // Without a name of its own it is called as it is there.
+  const fetchedAs = (url: string) =>
+    preparing({ 1: { class_type: 'Fetch', inputs: { url, save_dir: '.' } } }, schema)({}, 'run');
+  await fetchedAs('https://models.sh');
+  await assert.rejects(fetchedAs('https://other.example/main.py?a=1'), { code: 'comfy_code_unread' });
 });
 
 test('a workflow that came as a file is read first where it sends what it has read, or what it was given, far away', async () => {
