@@ -53,6 +53,13 @@ const OF_ADDRESSES = wordsOf(
 /** It says whom its node speaks to. */
 export const isAddressInput = (name: string): boolean => OF_ADDRESSES.test(inWords(name));
 
+const OF_ACCOUNTS = wordsOf(
+  '(?:api|access|auth|bot|bearer|hf)[ _]?(?:key|token)|secret|password|credentials?',
+);
+
+/** Whose account its node uses at a service. */
+export const isAccountInput = (name: string): boolean => name === 'token' || OF_ACCOUNTS.test(inWords(name));
+
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];

@@ -14,6 +14,7 @@ import {
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
+  isAccountInput,
   isAddressInput,
   isCodeInput,
   isDeletingNode,
@@ -176,10 +177,27 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     });
   }
 
+  /** What somebody else's account gets, he can look at. */
+  function accountOf({ class_type: node, inputs }: ComfyPromptGraph[string]): RunCode[] {
+    const isSent = Object.entries(inputs).some(
+      ([name, value]) =>
+        isMedium(typeOf(value)) ||
+        isTextLink(value) ||
+        (isFileInput(name) && isRunningInput(name) && textIn(node, name, value) !== undefined),
+    );
+    return Object.entries(inputs).flatMap(([input, value]) => {
+      const text = isSent && isAccountInput(input) ? textIn(node, input, value) : undefined;
+      if (text === undefined || NO_KEY.test(textOf(value))) return [];
+      const digest = hash('sha256', JSON.stringify([node, input, text, 'account']));
+      return [{ node, input, digest, text: wordsIn(text).join('\n'), leadsAway: true as const }];
+    });
+  }
+
   const isOutput = ({ class_type }: ComfyPromptGraph[string]) =>
     objectOf(catalogue[class_type]).output_node === true;
   const away = Object.values(graph).flatMap((node) => [
     ...fileOf(node),
+    ...accountOf(node),
     // Where a running input of these leads out, that is asked about anyway.
     ...addressOf(node).filter(({ input }) => !isOutput(node) || !isRunningInput(input)),
   ]);
@@ -206,6 +224,9 @@ const TIME = /\[time\((.*?)\)\]/g;
 
 /** Models get these, and with them the key that its user has given to their node. */
 const IS_TOLD = /(?:^|[^a-z])(?:prompt|messages?|key|token|secret)(?![a-z])/i;
+
+/** It asks for one. */
+const NO_KEY = /\s|your|[^ -~]/i;
 
 /** Some write an address onto a picture. */
 const IS_SHOWN = /text|string|prompt|caption|content|title|value/i;

@@ -307,6 +307,13 @@ test('a workflow that came as a file is read first where it sends what it has re
     Mail: { input: { required: { image: ['IMAGE'], server: text } }, output: [], output_node: true },
     Ask: { input: { required: { prompt: text, base_url: text } }, output: ['STRING'] },
     Redraw: { input: { required: { image: ['IMAGE'], service: text } }, output: ['IMAGE'] },
+    Post: {
+      input: {
+        required: { image: ['IMAGE'], bot_token: ['STRING', { default: 'YOUR_TOKEN' }], chat_id: text },
+      },
+      output: [],
+      output_node: true,
+    },
     Stamp: { input: { required: { image: ['IMAGE'], text } }, output: ['IMAGE'] },
     LoadFilm: { input: { required: { video: text } }, output: ['IMAGE', 'FILM_INFO'] },
     Describe: { input: { required: { image: ['IMAGE'], prompt: text, url: text } }, output: ['STRING'] },
@@ -329,7 +336,15 @@ test('a workflow that came as a file is read first where it sends what it has re
     1: { class_type: 'Stamp', inputs: { image: ['picture', 0], text: 'https://me.example' } },
   });
   await run({ 1: { class_type: 'LoadFilm', inputs: { video: 'https://other.example/fox.mp4' } } });
+  const posted = (bot_token: string) => ({
+    class_type: 'Post',
+    inputs: { image: ['picture', 0], bot_token, chat_id: '42' },
+  });
+  for (const none of ['', 'YOUR_TOKEN', 'Enter your token here', 'your_api_key'])
+    await run({ picture, posted: posted(none) });
   const sending = {
+    // To whomever that key belongs.
+    account: { picture, posted: posted('1234:AAF_x9') },
     file: { read, joined, sent: loaded(['joined', 0]) },
     picture: { picture, far: described('https://other.example/v1') },
     nearlyLocal: { picture, far: described('http://localhost.other.example/v1') },
