@@ -252,6 +252,75 @@ test('a step back opens no tool that was closed since', async (context) => {
   assert.deepEqual([data().prompt, data().editorTool], ['two', undefined]);
 });
 
+test('a step takes the settings of closed tools along: nobody sees those on the canvas', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  const change = async (data: object) => {
+    store.updateCanvas((document) => withNodeData(document, 'a', { ...data }), UPDATE);
+    await store.flushPendingChanges();
+  };
+  const shown = () => {
+    const { prompt, editorSettings } = store.getDocument().nodes[0]!.data;
+    return [prompt, (editorSettings as { contrast?: number } | undefined)?.contrast];
+  };
+  await change({ prompt: 'one' });
+  await change({ editorTool: 'color-adjust', editorRecipeActionId: 'image.color-adjust' });
+  await change({ editorSettings: { contrast: 2 } });
+  await change({ editorSettings: { contrast: 3 } });
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), ['one', 2], 'one by one while the tool is open');
+  assert.equal(await store.redo(), true);
+  await change({ editorTool: undefined });
+  await change({ prompt: 'two' });
+
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), ['one', 3]);
+  assert.equal(await store.undo(), true);
+  assert.deepEqual(shown(), [undefined, undefined]);
+  assert.equal(await store.undo(), false);
+  assert.equal(await store.redo(), true);
+  assert.deepEqual(shown(), ['one', 3], 'or they would be gone with the next change');
+  assert.equal(await store.redo(), true);
+  assert.deepEqual(shown(), ['two', 3]);
+  assert.equal(await store.redo(), false);
+});
+
+test('the settings of a card that edits by itself are a step: they show on it', async (context) => {
+  const film = await project(context, canvas(textNode('a')));
+  const { store } = await film.open();
+  for (const data of [
+    { prompt: 'one', mediaActionId: 'image.redraw' },
+    { editorSettings: { strength: 2 } },
+    { editorSettings: { strength: 3 } },
+  ]) {
+    store.updateCanvas((document) => withNodeData(document, 'a', data), UPDATE);
+    await store.flushPendingChanges();
+  }
+  assert.equal(await store.undo(), true);
+  const { prompt, editorSettings } = store.getDocument().nodes[0]!.data;
+  assert.deepEqual([prompt, editorSettings], ['one', { strength: 2 }]);
+});
+
+test('whoever hears that there is nothing to take back keeps the settings of closed tools', async (context) => {
+  const sizesByMode = { freeform: { width: 350, height: 300 }, workflow: { width: 350, height: 300 } };
+  const sizeModesByMode = { freeform: 'auto', workflow: 'auto' } as const;
+  const place = { size: sizesByMode.freeform, positionsByMode: { freeform: { x: 0, y: 0 } } };
+  const card = { ...textNode('a'), ...place, sizeMode: 'auto' as const, sizeModesByMode, sizesByMode };
+  const film = await project(context, canvas(card));
+  const { store } = await film.open();
+  for (const data of [
+    { editorTool: 'color-adjust' },
+    { editorSettings: { contrast: 2 } },
+    { editorSettings: { contrast: 3 } },
+    { editorTool: undefined },
+  ]) {
+    store.updateCanvas((document) => withNodeData(document, 'a', data), UPDATE);
+    await store.flushPendingChanges();
+  }
+  assert.equal(await store.undo(), false);
+  assert.deepEqual(store.getDocument().nodes[0]!.data.editorSettings, { contrast: 3 });
+});
+
 test('a step back that fails is no empty history', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store, fault } = await film.open();

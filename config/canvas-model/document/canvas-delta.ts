@@ -92,6 +92,16 @@ export function isPresentationOnlyNodeUpdate(
   );
 }
 
+/** A canvas as people see it: what a closed tool keeps shows nowhere. A card that edits by itself shows its settings always. */
+export const withoutClosedTools = (document: CanvasDocument): CanvasDocument => ({
+  ...document,
+  nodes: document.nodes.map((node) => {
+    const { editorSettings, ...data } = node.data;
+    if (data.editorTool || data.mediaActionId || !(editorSettings || data.editorRecipeActionId)) return node;
+    return { ...node, data: withoutPresentation(data) as JsonObject };
+  }),
+});
+
 /** Compares in place: documents may be large, and this runs for many writes. */
 export function sameDocumentOutsideNodes(before: unknown, after: unknown): boolean {
   if (!isObject(before) || !isObject(after)) return equalJson(before, after);

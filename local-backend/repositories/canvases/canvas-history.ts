@@ -1,5 +1,7 @@
 // Undo and redo of one canvas: two lists of whole earlier documents, each possibly with the contents of text files.
 
+import { withoutClosedTools } from '../../../config/canvas-model/document/canvas-delta.ts';
+import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -362,16 +364,15 @@ export function canvasHistoryStep(
         history: canvasHistoryState(store),
       });
 
-    if (!history[source].some(isStep)) return refuse('history_empty');
-    const next = newestReadable(store, history[source]);
-    const { entry, document: target, conflicts, left } = next;
+    const next = stepFrom(store, history[source], current.stored.document, actionId !== undefined);
+    if (!next) return refuse('history_empty');
+    const { entry, conflicts, stepped, rest } = next;
     const [conflict] = conflicts;
     if (conflict) {
       const { nodeId, reason } = conflict;
       return refuse('legacy_script_node_conflict', { conflict: { nodeId, reason, count: conflicts.length } });
     }
 
-    const stepped = withArrivals(store, target, current.stored.document, left);
     const byAgent = isOfAgent(entry);
     // What a person has made is deleted only when he says so.
     const gone = actionId && !byAgent ? lostWork(current.stored.document, stepped) : [];
@@ -392,7 +393,7 @@ export function canvasHistoryStep(
     const document = withoutReopenedTools(restored, current.stored.document);
     writeCanvasHistory(store, {
       ...history,
-      [source]: entriesBehind(store, history[source], next),
+      [source]: rest,
       [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
     });
     syncReadModels(store, document, now);
@@ -410,6 +411,31 @@ export function canvasHistoryStep(
       detail: { history: canvasHistoryState(store), ...(byAgent && { byAgent }) },
     };
   });
+}
+
+type TakenStep = ReturnType<typeof newestReadable> & { stepped: CanvasDocument; rest: StoredHistoryEntry[] };
+
+/**
+ * The next step, and what is left behind it. What closed tools keep shows nowhere on a canvas: its user takes it back, or does it again,
+ * together with the next thing that he sees.
+ */
+function stepFrom(
+  store: ProjectStore,
+  entries: readonly StoredHistoryEntry[],
+  shown: CanvasDocument,
+  isByAgent: boolean,
+  from = shown,
+): TakenStep | undefined {
+  if (!entries.some(isStep)) return undefined;
+  const next = newestReadable(store, entries);
+  const stepped = withArrivals(store, next.document, from, next.left);
+  const rest = entriesBehind(store, entries, next);
+  const isShown =
+    isByAgent ||
+    next.conflicts.length > 0 ||
+    pinnedVersions(next.entry) !== undefined ||
+    !sameCanvasDocument(withoutClosedTools(withoutReopenedTools(stepped, shown)), withoutClosedTools(shown));
+  return isShown ? { ...next, stepped, rest } : stepFrom(store, rest, shown, isByAgent, stepped);
 }
 
 /** What came in stays, so the next step has to know of it too. */
