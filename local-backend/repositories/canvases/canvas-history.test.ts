@@ -169,6 +169,20 @@ test('undo passes over a step whose file is damaged, and redo comes back', (t) =
   assert.equal(revision(), before);
 });
 
+test('an agent takes back no settings of a closed tool that its user did again together with the card of an agent', (t) => {
+  const store = openTestProject(t);
+  const edit = (path: string, value: unknown, more = {}) => {
+    const { revision: expectedRevision } = readSnapshot(store)!;
+    assert.ok(canonicalPatch(store, { expectedRevision, patch: [{ op: 'add', path, value }], ...more }).ok);
+  };
+  const step = (action: 'undo' | 'redo', more = {}) =>
+    canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action, ...more });
+  edit('/nodes/-', textNode('c'), { payload: { actionId: 'action_1' } });
+  edit('/nodes/0/data/editorSettings', { contrast: 1 });
+  for (const action of ['undo', 'redo'] as const) assert.ok(step(action).ok);
+  assert.partialDeepStrictEqual(step('undo', { actionId: 'action_2' }), { error: 'history_step_of_user' });
+});
+
 test('a canvas keeps its latest hundred steps', (t) => {
   const store = openTestProject(t);
   savedWrite(store, () => {

@@ -366,14 +366,13 @@ export function canvasHistoryStep(
 
     const next = stepFrom(store, history[source], current.stored.document, actionId !== undefined);
     if (!next) return refuse('history_empty');
-    const { entry, conflicts, stepped, rest } = next;
+    const { entry, conflicts, stepped, rest, byAgent } = next;
     const [conflict] = conflicts;
     if (conflict) {
       const { nodeId, reason } = conflict;
       return refuse('legacy_script_node_conflict', { conflict: { nodeId, reason, count: conflicts.length } });
     }
 
-    const byAgent = isOfAgent(entry);
     // What a person has made is deleted only when he says so.
     const gone = actionId && !byAgent ? lostWork(current.stored.document, stepped) : [];
     if (gone.length > 0) return refuse('history_step_of_user', { removedNodeIds: gone });
@@ -413,29 +412,34 @@ export function canvasHistoryStep(
   });
 }
 
-type TakenStep = ReturnType<typeof newestReadable> & { stepped: CanvasDocument; rest: StoredHistoryEntry[] };
-
 /**
  * The next step, and what is left behind it. What closed tools keep shows nowhere on a canvas: its user takes it back, or does it again,
- * together with the next thing that he sees.
+ * together with the next thing that he sees. All of it is an agent's only where each of these steps was.
  */
 function stepFrom(
   store: ProjectStore,
   entries: readonly StoredHistoryEntry[],
   shown: CanvasDocument,
-  isByAgent: boolean,
-  from = shown,
-): TakenStep | undefined {
-  if (!entries.some(isStep)) return undefined;
-  const next = newestReadable(store, entries);
-  const stepped = withArrivals(store, next.document, from, next.left);
-  const rest = entriesBehind(store, entries, next);
-  const isShown =
-    isByAgent ||
-    next.conflicts.length > 0 ||
-    pinnedVersions(next.entry) !== undefined ||
-    !sameCanvasDocument(withoutClosedTools(withoutReopenedTools(stepped, shown)), withoutClosedTools(shown));
-  return isShown ? { ...next, stepped, rest } : stepFrom(store, rest, shown, isByAgent, stepped);
+  isTakenByAgent: boolean,
+) {
+  let [from, ahead, byAgent] = [shown, entries, true];
+  while (ahead.some(isStep)) {
+    const next = newestReadable(store, ahead);
+    const stepped = withArrivals(store, next.document, from, next.left);
+    const rest = entriesBehind(store, ahead, next);
+    byAgent &&= isOfAgent(next.entry);
+    const isShown =
+      isTakenByAgent ||
+      next.conflicts.length > 0 ||
+      pinnedVersions(next.entry) !== undefined ||
+      !sameCanvasDocument(
+        withoutClosedTools(withoutReopenedTools(stepped, shown)),
+        withoutClosedTools(shown),
+      );
+    if (isShown) return { ...next, stepped, rest, byAgent };
+    [from, ahead] = [stepped, rest];
+  }
+  return undefined;
 }
 
 /** What came in stays, so the next step has to know of it too. */
