@@ -80,4 +80,4 @@ function mayHarm({ node, input, text, leadsAway }: RunCode, schema: NodeCatalogu
 const DOES_MORE = /__|\.\s*[a-z]{1,2}_|\b(?:import|eval|exec|open|compile|getattr|globals|vars)\b/i;
 
 /** Addresses, and places elsewhere on this computer. */
-const LEADS_OUT = /^\s*(?:[a-z][a-z\d+.-]*:|[\\/~])|(?:^|[\\/])\.\.(?:[\\/]|$)/im;
+const LEADS_OUT = /^[^\S\r\n]*(?:[a-z][a-z\d+.-]*:|[\\/~])|(?:^|[\\/])\.\.(?:[\\/]|$)/im;

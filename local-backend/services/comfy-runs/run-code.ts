@@ -215,12 +215,12 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
 }
 
 const saysIn = (texts: unknown, what: RegExp): boolean => {
-  const words = wordsIn(texts).map((text) => text.replaceAll(TIME, '$1'));
+  const words = wordsIn(texts).map((text) => text.replaceAll(TIME, ''));
   return [...words, words.join(''), words.join('/')].some((text) => what.test(text));
 };
 
 /** What stands in it stays as it is, but for the signs of a date. */
-const TIME = /\[time\((.*?)\)\]/g;
+const TIME = /\[time\(|\)\]/g;
 
 /** Models get these, and with them the key that its user has given to their node. */
 const IS_TOLD = /(?:^|[^a-z])(?:prompt|messages?|key|token|secret)(?![a-z])/i;

@@ -388,3 +388,13 @@ test('a workflow that came as a file is read first where it loads a repository, 
     await assert.rejects(run('Calculate', { expression }), { code: 'comfy_code_unread' }, expression);
   }
 });
+
+test('a long text in a workflow that came as a file holds nobody up while it is looked at', async () => {
+  using _home = openTestHome();
+  importedWorkflows.add('a'.repeat(64));
+  const schema = { SaveAt: { input: { required: { path: ['STRING', {}] } }, output_node: true } };
+  const begun = performance.now();
+  for (const path of ['[time('.repeat(60_000), `foxes${'\n'.repeat(100_000)}today`])
+    await preparing({ 1: { class_type: 'SaveAt', inputs: { path } } }, schema)({}, 'run');
+  assert.ok(performance.now() - begun < 5000);
+});
