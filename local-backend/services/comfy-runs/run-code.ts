@@ -133,7 +133,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     const outside = (isOutput(node) ? named : []).find(
       ({ input, given }) =>
         !isRunningInput(nameOfInput(catalogue, type, input)) &&
-        (saysIn(given, OUTSIDE) || ELSEWHERE.test(textOf(given))),
+        (saysIn(given, OUTSIDE) || ELSEWHERE.test(onlyWordsIn(given))),
     );
     const deleted = isDeletingNode(nameOfInput(catalogue, type, '')) ? named[0] : undefined;
     const { input, given } = program ?? made ?? outside ?? deleted ?? {};
@@ -262,6 +262,12 @@ function keptShort(texts: unknown): unknown {
 }
 
 const wordsIn = (value: unknown): string[] => textsIn(value).filter(isNonBlank);
+
+/** As they are given, or as the one text that leads there; nobody can tell which of several comes first. */
+const onlyWordsIn = (value: unknown): string => {
+  const [words = '', ...more] = wordsIn(value);
+  return more.length > 0 ? '' : words;
+};
 
 /** By the digests of their code: what comes along with a project may have been written by anybody. */
 const ranHere = ownMarks('comfy-code');

@@ -260,6 +260,9 @@ test('a workflow that came as a file is read first where it writes what ComfyUI 
   await assert.rejects(saving({ filename_prefix: '/home/me/.profile' })({}, 'run'), {
     code: 'comfy_code_unread',
   });
+  const profile = { class_type: 'Words', inputs: { text: '/home/me/.profile' } };
+  const linked = { class_type: 'SaveText', inputs: { text: 'x', filename_prefix: ['profile', 0] } };
+  await assert.rejects(preparing({ profile, linked }, schema)({}, 'run'), { code: 'comfy_code_unread' });
   // A name that other nodes put together may become any.
   const replaced = { class_type: 'Replace', inputs: { string: 'custom-nodes', find: '-', by: '_' } };
   const joined = { class_type: 'Join', inputs: { one: 'foxes/', other: 'today' } };
