@@ -39,7 +39,9 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       ? []
       : codeIn(objectOf(workflow.graph) as ComfyPromptGraph, schema);
     const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
-    const unknown = others.filter((each) => !isWritten(each));
+    // Others may have linked the nodes of any other graph.
+    const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
+    const unknown = others.filter((each) => !isWritten(each) && !(isOwnGraph && each.isNamedByNodes));
     const imported = importedWorkflows.has(textOf(workflow.source_sha256))
       ? others.filter((each) => mayHarm(each, schema))
       : [];

@@ -35,6 +35,8 @@ export interface RunCode {
   readonly text: string;
   /** The node writes a file that is run later, or leaves its folder, or it sends what it was given far away. */
   readonly leadsAway?: true;
+  /** Only since other nodes put the name of its file together: whoever has linked them himself knows how. */
+  readonly isNamedByNodes?: true;
 }
 
 /** Packs of nodes have classes whose names say nothing; what people read of them does. */
@@ -145,7 +147,10 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     const text = [...new Set([...named.flatMap((each) => wordsIn(each.given)), ...wordsIn(texts)])].join(
       '\n',
     );
-    return [{ node: type, input, digest, text, leadsAway: true }];
+    const isNamedByNodes =
+      !(program ?? outside ?? deleted) &&
+      !named.some((each) => wordsIn(each.given).some((words) => ELSEWHERE.test(words)));
+    return [{ node: type, input, digest, text, leadsAway: true, ...(isNamedByNodes && { isNamedByNodes }) }];
   }
 
   /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */

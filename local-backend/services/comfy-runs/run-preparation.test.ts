@@ -158,6 +158,32 @@ test('an agent has a workflow run with the code that its user has written into i
   }
 });
 
+test('an agent and a phone have texts saved as a workflow of their user names them after what is drawn', async () => {
+  using _home = openTestHome();
+  const text = ['STRING', {}];
+  const schema = {
+    Words: { input: { required: { text } }, output: ['STRING'] },
+    Join: { input: { required: { one: text, other: text } }, output: ['STRING'] },
+    SaveText: { input: { required: { text, filename_prefix: text } }, output: [], output_node: true },
+  };
+  const prepare = preparing(
+    {
+      1: { class_type: 'Words', inputs: { text: 'a fox' } },
+      2: { class_type: 'Join', inputs: { one: ['1', 0], other: '-caption' } },
+      3: { class_type: 'SaveText', inputs: { text: ['1', 0], filename_prefix: ['2', 0] } },
+    },
+    schema,
+  );
+  const drawn = (value: string) => ({ inputValues: [{ node_id: '1', parameter: 'text', value }] });
+  for (const who of [{ forPhone: true }, { agentRequestId: 'request' }]) {
+    await prepare({ ...who, ...drawn('an owl') });
+    for (const elsewhere of ['/home/me/x', '../x', 'custom_nodes/x'])
+      await assert.rejects(prepare({ ...who, ...drawn(elsewhere) }), /comfy_code_/, elsewhere);
+  }
+  importedWorkflows.add('a'.repeat(64));
+  await assert.rejects(prepare({ forPhone: true, ...drawn('an owl') }), { code: 'comfy_code_from_phone' });
+});
+
 test('the text of a card counts as code where it is led to an input that runs it, a file that was uploaded does not', async () => {
   const text = ['STRING', {}];
   const schema = { RunPython: { input: { required: { code: text, path: text } } } };
