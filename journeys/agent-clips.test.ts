@@ -49,7 +49,7 @@ const changeTimeline = (change: string): Promise<Timeline> =>
   page.evaluate(async (source) => {
     const { projectOpen, pluginStateBaseline, pluginCommitState } = window.localBackend!;
     // What the agent has made may come to the canvas at the same time.
-    while (true) {
+    for (let tries = 0; tries < 50; tries += 1) {
       const { document } = await projectOpen!({ projectId: 'default' });
       const card = (document.nodes as CanvasNode[]).find(({ data }) => data.pluginId === 'clip-studio')!;
       const state = structuredClone(card.data.legacyPluginState) as unknown as Timeline;
@@ -65,6 +65,7 @@ const changeTimeline = (change: string): Promise<Timeline> =>
       const answer = await pluginCommitState!({ ...place, baseline, state });
       if (answer.ok) return state;
     }
+    throw new Error('The timeline was changed by somebody else each time.');
   }, change);
 
 const importAll = (given: AssetImportItem[]): Promise<void> =>
