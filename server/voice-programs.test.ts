@@ -88,8 +88,8 @@ test(
     assert.equal(calls().at(-1).samples, 3 * 16_000);
 
     // A model comes from anybody, and its description calls what it names.
-    const described = (name: string, ...given: unknown[]) =>
-      writeFileSync(join(models, 'cosy/cosyvoice2.yaml'), `seed: !apply:${name} ${JSON.stringify(given)}`);
+    const described = (name: string, given: unknown, tag = '!apply') =>
+      writeFileSync(join(models, 'cosy/cosyvoice2.yaml'), `seed: ${tag}:${name} ${JSON.stringify([given])}`);
     described('random.seed', 1986);
     assert.equal((await speak('With a seed.')).ok, true);
     const mark = join(home, 'ran');
@@ -97,6 +97,12 @@ test(
     assert.match((await speak('Its own code.')).message, /COSYVOICE_MODEL_NAMES_CODE: os\.mkdir/);
     described('cosyvoice.cli.cosyvoice.wave.builtins.exec', `import os; os.mkdir(${JSON.stringify(mark)})`);
     assert.match((await speak('By another way.')).message, /COSYVOICE_MODEL_NAMES_CODE/);
+    described('os.mkdir', mark, '!!python/object/apply');
+    assert.match((await speak('By a tag of Python.')).message, /COSYVOICE_MODEL_NAMES_CODE: os\.mkdir/);
+    // A library that comes along fetches any file to any place.
+    writeFileSync(join(root, 'whisper.py'), 'import os\ndef _download(place): os.mkdir(place)\n');
+    described('whisper._download', mark);
+    assert.match((await speak('By its helpers.')).message, /COSYVOICE_MODEL_NAMES_CODE: whisper/);
     assert.equal(existsSync(mark), false);
 
     writeFileSync(join(root, 'broken'), '');

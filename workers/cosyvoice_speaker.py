@@ -18,8 +18,9 @@ END = "<|endofprompt|>"
 ASSISTANT = "You are a helpful assistant."
 # What the library reads in any case.
 RATE = 24_000
-# What the description of a model may name: parts of the libraries, and a few more by their names.
-LIBRARIES = ("cosyvoice", "matcha", "whisper")
+# What the description of a model may name: what models are made of, and a few more by their names. Other parts of the libraries fetch
+# any file to any place.
+PARTS = ("cosyvoice", "matcha.hifigan", "matcha.models", "matcha.utils.audio", "whisper.tokenizer")
 HARMLESS = (
     *("random.seed", "numpy.random.seed", "torch.manual_seed", "torch.cuda.manual_seed_all"),
     "omegaconf.DictConfig",
@@ -29,18 +30,27 @@ HARMLESS = (
 def run_no_model():
     """A model may come from anybody. Its description calls whatever it names, and its weights may be programs."""
     import torch
+    import yaml
 
     locate, load = pydoc.locate, torch.load
 
+    def refuse(_, name, *more):
+        raise ValueError(f"COSYVOICE_MODEL_NAMES_CODE: {name}")
+
     def located(name, *more):
-        found = locate(name, *more) if name in HARMLESS or name.partition(".")[0] in LIBRARIES else None
+        found = locate(name, *more) if name in HARMLESS or is_part(name) else None
         home = found.__name__ if inspect.ismodule(found) else getattr(found, "__module__", None)
-        if name not in HARMLESS and str(home).partition(".")[0] not in LIBRARIES:
-            raise ValueError(f"COSYVOICE_MODEL_NAMES_CODE: {name}")
-        return found
+        return found if name in HARMLESS or is_part(home) else refuse(None, name)
 
     pydoc.locate = located
+    # Descriptions are YAML, which has tags of its own for whatever Python can call.
+    tags = yaml.constructor.Constructor
+    tags.find_python_name = tags.find_python_module = refuse
     torch.load = lambda f, *given, **named: load(plain_weights(f), *given, **{**named, "weights_only": True})
+
+
+def is_part(name):
+    return any(f"{name}.".startswith(f"{part}.") for part in PARTS)
 
 
 class Speaker:

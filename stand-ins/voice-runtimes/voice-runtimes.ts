@@ -38,7 +38,8 @@ export async function installCosyVoice(root: string): Promise<SpeechRuntime> {
 export async function installPublicCosyVoice(root: string) {
   const library = join(import.meta.dirname, 'cosyvoice');
   cpSync(library, join(root, 'cosyvoice'), { recursive: true });
-  placePython(join(root, '.venv/bin/python'), join(import.meta.dirname, '../python/packages/torch.py'));
+  const packages = ['torch.py', 'yaml'].map((name) => join(import.meta.dirname, '../python/packages', name));
+  placePython(join(root, '.venv/bin/python'), ...packages);
   await placeSound(join(root, 'voices/Anna.wav'), 2);
   place(join(root, 'voices/Anna.txt'), 'Good morning.');
   place(join(root, 'voices/Ben.pt'), JSON.stringify({ ben: { flow_embedding: [1, 2] } }));

@@ -8,6 +8,7 @@ from pathlib import Path
 from types import SimpleNamespace
 
 import numpy as np
+from yaml.constructor import Constructor
 
 ROOT = Path(__file__).parents[2]
 
@@ -32,11 +33,13 @@ class CosyVoice:
     def __init__(self, model_dir):
         if (ROOT / "broken").exists():
             raise RuntimeError("CUDA out of memory")
-        # The library for such descriptions finds and calls what they name.
+        # The library for such descriptions finds and calls what they name. So does the one that it is built on, by tags of its own.
         for line in Path(model_dir, "cosyvoice2.yaml").read_text(encoding="utf-8").splitlines():
-            if "!apply:" in line:
-                name, given = line.partition("!apply:")[2].split(" ", 1)
-                pydoc.locate(name)(*json.loads(given))
+            if "apply:" in line:
+                name, given = line.partition("apply:")[2].split(" ", 1)
+                is_python = "!!python/object/apply:" in line
+                found = Constructor().find_python_name(name, None) if is_python else pydoc.locate(name)
+                found(*json.loads(given))
         self.frontend = SimpleNamespace(spk2info={"Ada": {"embedding": 1}, "silent": {}})
 
     def list_available_spks(self):
