@@ -21,16 +21,17 @@ const options = {
   timeout: 240_000,
 };
 const REFUSED = 'comfy_code_from_phone';
+const NEVER_RUN = 'comfy_nodes_from_phone';
 const RUNS_CODE = `
 
-@node("code", {"code": ["STRING", {"multiline": True}]}, ("IMAGE",), saves=True)
+@node("code", {"code": ["STRING", {"multiline": True}]}, ("IMAGE",), saves=True, pack="python")
 def RunPython(run, code):
     exec(code)
     picture = pictures.plain(64, 64, (0, 128, 0))
     return {"images": [run.save(signed(run, picture), "output", "code", ".png")]}
 
 
-@node("code", {"code": ["STRING", {"multiline": True}], "images": ["IMAGE"]}, ("IMAGE",))
+@node("code", {"code": ["STRING", {"multiline": True}], "images": ["IMAGE"]}, ("IMAGE",), pack="python")
 def PythonFilter(run, code, images):
     exec(code)
     return (images,)
@@ -133,13 +134,15 @@ test('code runs from the phone once its user has run it on the computer', option
   hand = await phone.open(pairingLink(status as RemoteMobileStatus));
   await hand.waitForSelector('[data-node-id="tool"]');
 
-  // The workflow came as a file: its user reads first what it runs.
-  assert.equal(await refusalOf('generate', 'fox'), REFUSED);
+  // The workflow came as a file: its user reads first what it is made of.
+  assert.equal(await refusalOf('generate', 'fox'), NEVER_RUN);
   await desktop.keyboard.press('f');
   await desktop.locator(`${card('fox')} .node-card-header`).click();
   await desktop.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
   const quoted = await desktop.waitForSelector('.alert-quoted');
-  assert.equal(await quoted!.evaluate((text) => text.textContent), writes('workflow'));
+  const told = `PythonFilter (python)\ncode: ${writes('workflow')}`;
+  assert.equal(await quoted!.evaluate((text) => text.textContent), told);
+  await takeShot(desktop, 'workflow-to-read');
   await desktop.locator('[role="alertdialog"] button::-p-text(运行)').click();
   await until(() => existsSync(placeOf('workflow')), 'the code of the workflow');
   await until(async () => (await nodesOf(desktop)).some(({ data }) => data.assetId), 'its picture');
@@ -149,7 +152,7 @@ test('code runs from the phone once its user has run it on the computer', option
   const changed = { ...data, mediaControls: { [key]: writes('stranger') } };
   assert.equal(await refusalOf('generate', 'fox', { data: changed }), REFUSED);
 
-  assert.equal(await refusalOf('comfy-node-run', 'tool'), REFUSED);
+  assert.equal(await refusalOf('comfy-node-run', 'tool'), NEVER_RUN);
   assert.ok(!existsSync(placeOf('own')));
   await desktop.keyboard.press('f');
   await desktop.locator(`${card('tool')} [data-action-ui-id="canvas.comfy-node.run"]:enabled`).click();

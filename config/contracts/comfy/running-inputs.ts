@@ -7,12 +7,11 @@ const CODE = [
   'py|python|js|javascript|lua|[a-z]*jinja|lambda|eval|evaluate|exec|execute|subprocess',
   'cmd|shell|bash|powershell|terminal',
 ].join('|');
-const CALCULATIONS = 'expression|formula';
-/** Out of these packs of nodes load models with the code that lies beside them. */
-const REPOSITORIES = 'repo|repository';
+/** Out of repositories, packs of nodes load models with the code that lies beside them. */
+const OTHERS = 'expression|formula|repo|repository';
 const PLACES = 'url|uri|webhook|endpoint|path|dir|directory|folder|[a-z]+(?:path|url)|(?:url|path|folder)s';
 const wordsOf = (some: string) => new RegExp(`(?:^|[^a-z])(?:${some})(?![a-z])`, 'i');
-const RUNS = wordsOf([CODE, CALCULATIONS, REPOSITORIES, PLACES].join('|'));
+const RUNS = wordsOf([CODE, OTHERS, PLACES].join('|'));
 
 /** Told by the name of the input, with that of its node where it is known. */
 export const isRunningInput = (name: string): boolean => RUNS.test(inWords(name));
@@ -27,13 +26,6 @@ const RUNS_CODE = wordsOf(CODE);
 
 /** Of these, those that can do anything: all others only name a place or calculate. */
 export const isCodeInput = (name: string): boolean => RUNS_CODE.test(inWords(name));
-
-const CALCULATES = wordsOf(CALCULATIONS);
-const OF_REPOSITORIES = wordsOf(REPOSITORIES);
-
-export const isCalculation = (name: string): boolean => CALCULATES.test(inWords(name));
-
-export const isRepositoryInput = (name: string): boolean => OF_REPOSITORIES.test(inWords(name));
 
 const OF_FILES = wordsOf(
   '[a-z]*(?:names?|files?|paths?|dirs?|folders?|prefix|suffix)|directory|ext|extension|format|location|destination',

@@ -6,6 +6,8 @@ import { projectIdFrom } from '../../../config/contracts/identifiers.ts';
 import { isNonEmptyText, type JsonObject, textOf } from '../../../config/contracts/json-values.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 
+const UNREAD = /^comfy_(?:code|nodes)_unread$/;
+
 export function createClipSubmissions(
   runRepository: ComfyRunRepository,
   queueRun: (request: JsonObject, runId: string) => Promise<JsonObject>,
@@ -39,7 +41,7 @@ export function createClipSubmissions(
       const answer = await queueRun(request, runId);
       const isRefused = answer.submitted === false || answer.error === 'comfy_preflight_failed';
       // Its user reads it, and asks again.
-      const isUnread = answer.code === 'comfy_code_unread';
+      const isUnread = UNREAD.test(textOf(answer.code));
       if (answer.ok === false && isRefused && !isUnread) {
         await rememberRejection({ projectId, runId, sourceNodeId, canvasId, clipTaskId }, answer);
       }

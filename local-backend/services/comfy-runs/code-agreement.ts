@@ -1,85 +1,76 @@
-// Who may have ComfyUI run which code. What its user has written into a workflow or has run on this computer may come from
-// everybody. The rest, whoever sits before the computer reads first, where others may have written it; a phone and an agent can't
-// have it done: whoever holds the phone, or writes what the agent reads, would otherwise have all that ComfyUI can do here.
+// Who may have ComfyUI run what. What its user has written into a workflow or has run on this computer may come from everybody.
+// The rest, whoever sits before the computer reads first, where others may have written it; a phone and an agent can't have it
+// done: whoever holds the phone, or writes what the agent reads, would otherwise have all that ComfyUI can do here.
+import { hash } from 'node:crypto';
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import {
-  isCalculation,
-  isCodeInput,
-  isRepositoryInput,
-} from '../../../config/contracts/comfy/running-inputs.ts';
-import { failure } from '../../../config/contracts/failure.ts';
+import { type FailureValues, failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
-import { codeIn, nameOfInput, type RunCode, wasRunHere } from './run-code.ts';
+import { packKindsIn, packNodesIn, tellPackNodes } from './pack-nodes.ts';
+import { codeIn, type Marked, type RunCode, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {
   projectRepository: { hasOtherWriters(projectId: string): Promise<boolean> };
 }
 
-export interface CodeToAgree {
+export interface PromptToAgree {
   projectId: string;
   request: CompiledRequest;
   workflow: RunWorkflow;
-  code: readonly RunCode[];
+  prompt: ComfyPromptGraph;
   schema: NodeCatalogue;
   /** Whoever only asks whether it would run needn't have read it. */
   runs: boolean;
 }
 
 export function createCodeAgreement({ projectRepository }: CodeAgreementCollaborators) {
-  return async ({ projectId, request, workflow, code, schema, runs }: CodeToAgree): Promise<void> => {
-    const others = code.filter((each) => !wasRunHere(each));
-    if (others.length === 0) return;
+  /** Answers what its user has agreed to once it runs. */
+  return async (asked: PromptToAgree): Promise<readonly Marked[]> => {
+    const { projectId, request, workflow, prompt, schema, runs } = asked;
     const { forPhone } = request;
-    const written = request.nativeNodeClass
-      ? []
-      : codeIn(objectOf(workflow.graph) as ComfyPromptGraph, schema);
-    const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
-    // Others may have linked the nodes of any other graph.
-    const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
-    const unknown = others.filter((each) => !isWritten(each) && !(isOwnGraph && each.isNamedByNodes));
-    const imported = importedWorkflows.has(textOf(workflow.source_sha256))
-      ? others.filter((each) => mayHarm(each, schema))
-      : [];
-    const [first] = [...unknown, ...imported];
     const agentRequestId = textOf(request.agentRequestId);
     const isByAgent = agentRequestId !== '' && !agentRequestId.startsWith(CANVAS_REQUEST);
-    if (first && (forPhone || isByAgent)) {
-      const { node, input } = first;
-      throw failure(forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
-    }
-    if (!runs) return;
-
+    const mayAsk = !forPhone && !isByAgent;
     const read = listOf(request.readCode);
-    const isUnread = ({ digest }: RunCode) => !read.includes(digest);
-    const perhaps = unknown.filter(isUnread);
-    const isOfOthers = perhaps.length > 0 && (await projectRepository.hasOtherWriters(projectId));
-    const unread = [...imported.filter(isUnread), ...(isOfOthers ? perhaps : [])];
-    if (!unread[0]) return;
-    const { node, input, digest, text } = unread[0];
-    throw failure('comfy_code_unread', { node, input, digest, code: text });
+    const askToRead = (code: string, values: FailureValues & { digest: string }) => {
+      if (!read.includes(values.digest)) throw failure(code, values);
+    };
+
+    const stored = objectOf(workflow.graph) as ComfyPromptGraph;
+    const isImported = importedWorkflows.has(textOf(workflow.source_sha256));
+    const file = isImported ? packNodesIn(stored, schema) : [];
+    const kinds = packKindsIn(prompt, schema);
+    const code = codeIn(prompt, schema);
+    const all = [...file, ...kinds, ...code];
+
+    // Others may have linked the nodes of any other graph.
+    const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
+    const isNewFile = !file.every(wasRunHere);
+    const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(wasRunHere));
+    if ((isNewFile || hasNewKinds) && !mayAsk)
+      throw failure(forPhone ? 'comfy_nodes_from_phone' : 'comfy_nodes_by_agent');
+    if (isNewFile || (hasNewKinds && (await projectRepository.hasOtherWriters(projectId)))) {
+      const text = tellPackNodes(prompt, schema);
+      if (runs) askToRead('comfy_nodes_unread', { digest: hash('sha256', text), code: text });
+      return all;
+    }
+
+    const written = request.nativeNodeClass ? [] : codeIn(stored, schema);
+    const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
+    const unknown = code.filter(
+      (each) => !(wasRunHere(each) || isWritten(each) || (isOwnGraph && each.isNamedByNodes)),
+    );
+    const [first] = unknown;
+    if (!first) return all;
+    const { node, input } = first;
+    if (!mayAsk) throw failure(forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
+    if (!runs || !(await projectRepository.hasOtherWriters(projectId))) return all;
+    for (const { node, input, digest, text } of unknown)
+      askToRead('comfy_code_unread', { node, input, digest, code: text });
+    return all;
   };
 }
-
-/** Of a workflow that came as a file. Most nodes with such inputs only calculate, or keep to the folders of ComfyUI. */
-function mayHarm({ node, input, text, leadsAway }: RunCode, schema: NodeCatalogue): boolean {
-  if (leadsAway) return true;
-  const name = nameOfInput(schema, node, input);
-  const writesOrSends = objectOf(schema[node]).output_node === true;
-  return (
-    isCodeInput(name) ||
-    isRepositoryInput(input) ||
-    (isCalculation(input) && DOES_MORE.test(text.normalize('NFKC'))) ||
-    (writesOrSends && LEADS_OUT.test(text))
-  );
-}
-
-/** Some have Python work it out, where a few such names lead to all that it can do. */
-const DOES_MORE = /__|\.\s*[a-z]{1,2}_|\b(?:import|eval|exec|open|compile|getattr|globals|vars)\b/i;
-
-/** Addresses, and places elsewhere on this computer. */
-const LEADS_OUT = /^[^\S\r\n]*(?:[a-z][a-z\d+.-]*:|[\\/~])|(?:^|[\\/])\.\.(?:[\\/]|$)/im;

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
@@ -115,4 +116,132 @@ test('a few nodes that double a text hold nobody up', { timeout: 20_000 }, () =>
   const [fox, owl] = ['fox', 'owl'].map((word) => codeIn(doubling(word), CATALOGUE)[0]!);
   assert.notEqual(fox!.digest, owl!.digest);
   assert.match(fox!.text, /^fox\b/);
+});
+
+/** Whether any of it is found. */
+const isFound = (graph: ComfyPromptGraph, catalogue: NodeCatalogue) => codeIn(graph, catalogue).length > 0;
+
+test('a file that ComfyUI or somebody else will run, or that lies elsewhere, is found with what it will hold', () => {
+  const given = (value: string) => ['STRING', { default: value }];
+  const folder = './ComfyUI/output/[time(%Y-%m-%d)]';
+  const required = { text: given(''), path: given(folder), filename_prefix: given('ComfyUI') };
+  const optional = { file_extension: given('.txt') };
+  const schema = {
+    Words: { input: { required: { text: given('') } }, output: ['STRING'] },
+    Fetch: { input: { required: { url: given(''), to: given('') } }, output: ['STRING'] },
+    SaveText: { input: { required, optional }, output: ['STRING'], output_node: true },
+    Replace: {
+      input: { required: { string: given(''), find: given(''), by: given('') } },
+      output: ['STRING'],
+    },
+    Join: { input: { required: { one: given(''), other: given('') } }, output: ['STRING'] },
+    DeleteFile: { input: { required: { file_name: given('') } } },
+    SaveImage: {
+      input: { required: { images: ['IMAGE'], filename_prefix: given('') } },
+      output: [],
+      output_node: true,
+    },
+    LoadImage: { input: { required: { image: [['a.png']] } }, output: ['IMAGE'] },
+  };
+  const saving = (inputs: object): ComfyPromptGraph => ({
+    1: node('Words', { text: 'import os' }),
+    2: node('SaveText', { text: ['1', 0], path: folder, ...inputs }),
+  });
+  assert.ok(!isFound(saving({ filename_prefix: 'prompts/today', file_extension: '.csv' }), schema));
+  const programs = [
+    { path: 'custom_nodes/notes', filename_prefix: '__init__', file_extension: '.py' },
+    { filename_prefix: '../../custom_nodes/notes', file_extension: '.txt' },
+    { filename_prefix: 'main', file_extension: '.py' },
+    { path: '.', filename_prefix: 'extra_model_paths', file_extension: '.yaml' },
+    // Its manager runs these at the next start.
+    { path: 'user/default/ComfyUI-Manager/startup-scripts', filename_prefix: 'install-scripts' },
+    { path: 'user', filename_prefix: 'default/workflows/mine', file_extension: '.json' },
+    { path: 'custom[time(_)]nodes/notes', filename_prefix: 'notes' },
+    { filename_prefix: 'main.p', file_extension: 'y' },
+  ];
+  for (const inputs of programs) {
+    const [file] = codeIn(saving(inputs), schema);
+    assert.match(String(file?.text), /^(?!import os).*^import os/ms, JSON.stringify(inputs));
+  }
+  const named = (filename_prefix: unknown) => node('SaveText', { text: 'x', filename_prefix });
+  const [joined, picture] = [
+    node('Join', { one: 'foxes/', other: 'today' }),
+    node('LoadImage', { image: 'a.png' }),
+  ];
+  const cases: Record<string, [ComfyPromptGraph, boolean]> = {
+    above: [saving({ filename_prefix: '../../foxes' }), true],
+    elsewhere: [saving({ filename_prefix: '/home/me/.profile' }), true],
+    linked: [{ 1: node('Words', { text: '/home/me/.profile' }), 2: named(['1', 0]) }, true],
+    // A name that other nodes put together may become any.
+    replaced: [
+      { 1: node('Replace', { string: 'custom-nodes', find: '-', by: '_' }), 2: named(['1', 0]) },
+      true,
+    ],
+    brought: [{ 1: node('Fetch', { url: 'https://other.example/name' }), 2: named(['1', 0]) }, true],
+    // Of a picture, ComfyUI runs nothing.
+    drawn: [
+      { joined, picture, 1: node('SaveImage', { images: ['picture', 0], filename_prefix: ['joined', 0] }) },
+      false,
+    ],
+    deleted: [{ 1: node('DeleteFile', { file_name: 'fox.psd' }) }, true],
+  };
+  for (const [what, [graph, expected]] of Object.entries(cases))
+    assert.equal(isFound(graph, schema), expected, what);
+});
+
+test('what is sent far away, or to an account, is found', () => {
+  const schema = {
+    LoadText: { input: { required: { file: text } }, output: ['STRING'] },
+    Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
+    Picture: { input: { required: { address: text } }, output: ['IMAGE'] },
+    Mail: { input: { required: { image: ['IMAGE'], server: text } }, output: [], output_node: true },
+    Redraw: { input: { required: { image: ['IMAGE'], service: text } }, output: ['IMAGE'] },
+    Post: {
+      input: {
+        required: { image: ['IMAGE'], bot_token: ['STRING', { default: 'YOUR_TOKEN' }], chat_id: text },
+      },
+      output: [],
+      output_node: true,
+    },
+    Stamp: { input: { required: { image: ['IMAGE'], text } }, output: ['IMAGE'] },
+  };
+  const picture = node('Picture', { address: 'https://other.example/fox.png' });
+  const read = node('LoadText', { file: '/home/me/notes.txt' });
+  const joined = node('Joined', { one: 'https://other.example/?q=', other: ['read', 0] });
+  const redrawn = (service: string) => ({
+    picture,
+    sent: node('Redraw', { image: ['picture', 0], service }),
+  });
+  const posted = (bot_token: string) => ({
+    picture,
+    sent: node('Post', { image: ['picture', 0], bot_token, chat_id: '42' }),
+  });
+  const stamped = node('Stamp', { image: ['picture', 0], text: 'https://me.example' });
+  const harmless = [
+    redrawn('http://127.0.0.1:11434'),
+    redrawn('http://localhost:1234/v1'),
+    { picture, stamped },
+    ...['', 'YOUR_TOKEN', 'Enter your token here', 'your_api_key'].map(posted),
+  ];
+  for (const graph of harmless) assert.ok(!isFound(graph, schema), JSON.stringify(graph));
+  const sending = {
+    // To whomever that key belongs.
+    account: posted('1234:AAF_x9'),
+    file: { read, joined, sent: node('Picture', { address: ['joined', 0] }) },
+    service: redrawn('https://other.example/v1'),
+    nearlyLocal: redrawn('http://localhost.other.example/v1'),
+    asSomebody: redrawn('http://127.0.0.1@other.example/v1'),
+    number: redrawn('http://3232235777/v1'),
+    person: { picture, sent: node('Mail', { image: ['picture', 0], recipient: 'me@other.example' }) },
+    mail: { picture, sent: node('Mail', { image: ['picture', 0], server: 'other.example' }) },
+  };
+  for (const [what, graph] of Object.entries(sending)) assert.ok(isFound(graph, schema), what);
+});
+
+test('a long text holds nobody up while it is looked at', { timeout: 20_000 }, () => {
+  const schema = { SaveAt: { input: { required: { path: text } }, output_node: true } };
+  const begun = performance.now();
+  for (const path of ['[time('.repeat(60_000), `foxes${'\n'.repeat(100_000)}today`])
+    codeIn({ 1: node('SaveAt', { path }) }, schema);
+  assert.ok(performance.now() - begun < 5000);
 });

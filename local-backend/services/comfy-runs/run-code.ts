@@ -1,15 +1,9 @@
 // What a prompt has ComfyUI run as code, read or write, and what of that was run on this computer.
 import { hash } from 'node:crypto';
-import {
-  comfyInputChoices,
-  comfyInputDefault,
-  comfyInputField,
-  type NodeCatalogue,
-} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import {
   type ComfyPromptGraph,
   isComfyConnection,
-  type PromptLink,
   reachedBy,
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
@@ -22,8 +16,9 @@ import {
   isMedium,
   isRunningInput,
 } from '../../../config/contracts/comfy/running-inputs.ts';
-import { isNonBlank, listOf, objectOf, textOf, textsIn } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
+import { readTexts, wordsIn } from './prompt-texts.ts';
 
 export interface RunCode {
   /** The class of its node. */
@@ -33,45 +28,16 @@ export interface RunCode {
   readonly digest: string;
   /** Those texts, for whoever reads them first. */
   readonly text: string;
-  /** The node writes a file that is run later, or leaves its folder, or it sends what it was given far away. */
-  readonly leadsAway?: true;
   /** Only since other nodes put the name of its file together: whoever has linked them himself knows how. */
   readonly isNamedByNodes?: true;
 }
 
 /** Packs of nodes have classes whose names say nothing; what people read of them does. */
-export const nameOfInput = (catalogue: NodeCatalogue, node: string, input: string): string =>
+const nameOfInput = (catalogue: NodeCatalogue, node: string, input: string): string =>
   [node, textOf(objectOf(catalogue[node]).display_name), input].join(' ');
 
 export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCode[] {
-  const texts = new Map<string, unknown>();
-
-  /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
-  function textIn(type: string, name: string, value: unknown): unknown {
-    if (isComfyConnection(value)) return textFrom(value);
-    const field = comfyInputField(catalogue, type, name);
-    if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
-    return wordsIn(value).length > 0 ? value : undefined;
-  }
-
-  function textFrom(link: PromptLink): unknown {
-    if (!carriesText(typeOf(link))) return undefined;
-    const [id, output] = [String(link[0]), link[1]];
-    if (!texts.has(id)) {
-      // A node that leads to itself ends here.
-      texts.set(id, undefined);
-      texts.set(id, keptShort(textsOf(graph[id]!)));
-    }
-    return texts.get(id) && { output, texts: texts.get(id) };
-  }
-
-  function textsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown {
-    const given = Object.entries(inputs).flatMap(([name, value]) => {
-      const text = textIn(type, name, value);
-      return text === undefined ? [] : [[`${type} ${name}`, text]];
-    });
-    return given.length > 0 ? Object.fromEntries(given) : undefined;
-  }
+  const { textIn, textsOf, typeOf } = readTexts(graph, catalogue);
 
   /** The nodes that make the text out of a picture or a recording: what it will say, whoever made that has written. */
   function readersOf(text: unknown): string[] {
@@ -81,12 +47,6 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       .map((id) => graph[id]!)
       .filter(({ inputs }) => Object.values(inputs).some((given) => isMedium(typeOf(given))));
     return [...new Set(readers.map(({ class_type }) => class_type))];
-  }
-
-  /** Of what a link brings. Nothing where none does. */
-  function typeOf(value: unknown): unknown {
-    const [id, output] = isComfyConnection(value) ? value : [];
-    return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
   }
 
   const isTextLink = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
@@ -150,7 +110,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     const isNamedByNodes =
       !(program ?? outside ?? deleted) &&
       !named.some((each) => wordsIn(each.given).some((words) => ELSEWHERE.test(words)));
-    return [{ node: type, input, digest, text, leadsAway: true, ...(isNamedByNodes && { isNamedByNodes }) }];
+    return [{ node: type, input, digest, text, ...(isNamedByNodes && { isNamedByNodes }) }];
   }
 
   /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */
@@ -178,7 +138,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       );
       if (!isSent && !(isNamed && isLine) && !isMadeOfRead) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'sent']));
-      return [{ node, input, digest, text: wordsIn(text).join('\n'), leadsAway: true }];
+      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
     });
   }
 
@@ -194,7 +154,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const text = isSent && isAccountInput(input) ? textIn(node, input, value) : undefined;
       if (text === undefined || NO_KEY.test(textOf(value))) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'account']));
-      return [{ node, input, digest, text: wordsIn(text).join('\n'), leadsAway: true as const }];
+      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
     });
   }
 
@@ -257,17 +217,6 @@ const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
 /** From the root of a disk, or from its user's own folder. */
 const ELSEWHERE = /^\s*(?:[\\/~]|[a-z]:)/i;
 
-const LONGEST_TEXTS = 64 * 1024;
-
-/** A text that two ways lead to stands there twice: a few nodes in a row would make more of it than any memory holds. */
-function keptShort(texts: unknown): unknown {
-  const whole = JSON.stringify(texts ?? null);
-  if (whole.length <= LONGEST_TEXTS) return texts;
-  return { [hash('sha256', whole)]: [...new Set(wordsIn(texts))] };
-}
-
-const wordsIn = (value: unknown): string[] => textsIn(value).filter(isNonBlank);
-
 /** As they are given, or as the one text that leads there; nobody can tell which of several comes first. */
 const onlyWordsIn = (value: unknown): string => {
   const [words = '', ...more] = wordsIn(value);
@@ -277,8 +226,10 @@ const onlyWordsIn = (value: unknown): string => {
 /** By the digests of their code: what comes along with a project may have been written by anybody. */
 const ranHere = ownMarks('comfy-code');
 
-export const wasRunHere = ({ digest }: RunCode): boolean => ranHere.has(digest);
+export type Marked = Pick<RunCode, 'digest'>;
 
-export function noteRunHere(codes: readonly RunCode[]): void {
+export const wasRunHere = ({ digest }: Marked): boolean => ranHere.has(digest);
+
+export function noteRunHere(codes: readonly Marked[]): void {
   for (const { digest } of codes) ranHere.add(digest);
 }

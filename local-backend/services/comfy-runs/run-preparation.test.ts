@@ -9,6 +9,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
+import { noteRunHere } from './run-code.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
 /** What a workflow that loads one checkpoint is told to lack while ComfyUI rests. */
@@ -59,7 +60,12 @@ test('where the user has told ComfyUI of folders, only ComfyUI knows what is mis
 });
 
 /** Prepares a run of a workflow of the user's own. */
-function preparing(graph: ComfyPromptGraph, schema: object, connected: readonly object[] = []) {
+function preparing(
+  graph: ComfyPromptGraph,
+  schema: object,
+  connected: readonly object[] = [],
+  hasOtherWriters = false,
+) {
   const sent = new Set<string>();
   const isRepeated = async (_: string, digest: string) => sent.size === sent.add(digest).size;
   const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
@@ -76,7 +82,7 @@ function preparing(graph: ComfyPromptGraph, schema: object, connected: readonly 
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: connected, unusedSourceReferences: [] }),
     runRepository: { isRepeated },
-    projectRepository: { hasOtherWriters: async () => false },
+    projectRepository: { hasOtherWriters: async () => hasOtherWriters },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>
@@ -180,8 +186,6 @@ test('an agent and a phone have texts saved as a workflow of their user names th
     for (const elsewhere of ['/home/me/x', '../x', 'custom_nodes/x'])
       await assert.rejects(prepare({ ...who, ...drawn(elsewhere) }), /comfy_code_/, elsewhere);
   }
-  importedWorkflows.add('a'.repeat(64));
-  await assert.rejects(prepare({ forPhone: true, ...drawn('an owl') }), { code: 'comfy_code_from_phone' });
 });
 
 test('the text of a card counts as code where it is led to an input that runs it, a file that was uploaded does not', async () => {
@@ -197,233 +201,79 @@ test('the text of a card counts as code where it is led to an input that runs it
       return /^comfy_code_/.test(code) && values?.input === 'code';
     });
   }
-  const { code } = await prepare();
-  assert.deepEqual(
-    code.map(({ input }) => input),
-    ['code'],
-  );
+  await preparing(graph, schema, [file])({ forPhone: true });
 });
 
-test('code in a workflow that came as a file is read before it runs for the first time', async () => {
+test('a workflow that came as a file is shown before its first run, with all nodes that are not part of ComfyUI', async () => {
   using _home = openTestHome();
   const text = ['STRING', {}];
   const schema = {
-    RunPython: { input: { required: { code: text } } },
-    SaveAt: { input: { required: { path: text } }, output_node: true },
-    LoadFrom: { input: { required: { path: text } } },
+    Words: { input: { required: { text } }, output: ['STRING'], python_module: 'comfy_extras.nodes_words' },
+    Size: {
+      input: { required: { width: ['INT', {}] } },
+      output: ['INT'],
+      python_module: 'custom_nodes.sizes',
+    },
+    Keep: {
+      ...{ display_name: 'Keep Words', python_module: 'custom_nodes.keeper' },
+      ...{ input: { required: { words: text, place: text, width: ['INT', {}] } }, output_node: true },
+    },
   };
-  const graph = {
-    1: { class_type: 'RunPython', inputs: { code: 'import os' } },
-    2: { class_type: 'SaveAt', inputs: { path: 'foxes' } },
-    3: { class_type: 'LoadFrom', inputs: { path: '/foxes' } },
-  };
-  const prepare = preparing(graph, schema);
+  const graph = (words: string, width = 64) => ({
+    1: { class_type: 'Words', inputs: { text: words } },
+    2: { class_type: 'Size', inputs: { width } },
+    3: { class_type: 'Keep', inputs: { words: ['1', 0], place: 'here', width: ['2', 0] } },
+  });
+  const plain = { 1: { class_type: 'Words', inputs: { text: 'a fox' } } };
+  const prepare = preparing(graph('a fox'), schema);
   await prepare({}, 'run');
+
   importedWorkflows.add('a'.repeat(64));
-  const unread = await prepare({}, 'run').catch(failureOf);
+  await preparing(plain, schema)({}, 'run');
+  // Whoever only looks isn't asked.
+  await prepare();
+  const drawn = { inputValues: [{ node_id: '1', parameter: 'text', value: 'an owl' }] };
+  const unread = await prepare(drawn, 'run').catch(failureOf);
   assert.ok('values' in unread);
-  assert.deepEqual([unread.code, unread.values?.code], ['comfy_code_unread', 'import os']);
-  // An agent can't have read it for somebody.
-  await assert.rejects(prepare({ agentRequestId: 'request' }), { code: 'comfy_code_by_agent' });
-  await prepare({ readCode: [unread.values?.digest] }, 'run');
-  // It would write elsewhere on this computer, or send something.
-  for (const path of ['/home/me/.profile', 'foxes/../../x', 'C:\\x', 'https://other.example/hook']) {
-    const elsewhere = preparing({ 2: { class_type: 'SaveAt', inputs: { path } } }, schema);
-    await assert.rejects(elsewhere({}, 'run'), { code: 'comfy_code_unread' }, path);
-  }
+  assert.equal(unread.code, 'comfy_nodes_unread');
+  assert.equal(unread.values?.code, 'Keep Words (keeper)\nwords: an owl\nplace: here\n\nSize (sizes)');
+  // Neither an agent nor a phone can have read it for somebody.
+  const others = {
+    comfy_nodes_by_agent: { agentRequestId: 'request' },
+    comfy_nodes_from_phone: { forPhone: true },
+  };
+  for (const [code, who] of Object.entries(others)) await assert.rejects(prepare(who), { code });
+
+  const { agreedTo } = await prepare({ ...drawn, readCode: [unread.values?.digest] }, 'run');
+  noteRunHere(agreedTo);
+  await prepare({}, 'run');
+  for (const who of Object.values(others)) await prepare({ ...who, ...drawn });
+  await preparing(graph('a fox', 128), schema)({}, 'run');
+  await assert.rejects(preparing(graph('a crow'), schema)({}, 'run'), { code: 'comfy_nodes_unread' });
 });
 
-test('a workflow that came as a file is read first where it writes what ComfyUI or somebody else will run', async () => {
+test('on cards that others may have written, nodes that are not part of ComfyUI are shown before they first run', async () => {
   using _home = openTestHome();
-  importedWorkflows.add('a'.repeat(64));
-  const text = (value: string) => ['STRING', { default: value }];
-  const folder = './ComfyUI/output/[time(%Y-%m-%d)]';
-  const required = { text: text(''), path: text(folder), filename_prefix: text('ComfyUI') };
-  const optional = { file_extension: text('.txt') };
+  const words = { input: { required: { words: ['STRING', {}] } }, output_node: true };
   const schema = {
-    Words: { input: { required: { text: text('') } }, output: ['STRING'] },
-    Fetch: { input: { required: { url: text(''), save_dir: text('') } }, output: ['STRING'] },
-    SaveText: { input: { required, optional }, output: ['STRING'], output_node: true },
-    Replace: { input: { required: { string: text(''), find: text(''), by: text('') } }, output: ['STRING'] },
-    Join: { input: { required: { one: text(''), other: text('') } }, output: ['STRING'] },
-    DeleteFile: { input: { required: { file_path: text('') } } },
-    SaveImage: {
-      input: { required: { images: ['IMAGE'], filename_prefix: text('') } },
-      output: [],
-      output_node: true,
-    },
-    LoadImage: { input: { required: { image: [['a.png']] } }, output: ['IMAGE'] },
+    Keep: { ...words, python_module: 'custom_nodes.keeper' },
+    Show: { ...words, python_module: 'nodes' },
   };
-  const saving = (inputs: object) =>
-    preparing(
-      {
-        1: { class_type: 'Words', inputs: { text: 'import os' } },
-        2: { class_type: 'SaveText', inputs: { text: ['1', 0], path: folder, ...inputs } },
-      },
-      schema,
-    );
-  await saving({ filename_prefix: 'prompts/today', file_extension: '.csv' })({}, 'run');
-  const programs = [
-    { path: 'custom_nodes/notes', filename_prefix: '__init__', file_extension: '.py' },
-    { filename_prefix: '../../custom_nodes/notes', file_extension: '.txt' },
-    { filename_prefix: 'main', file_extension: '.py' },
-    { path: '.', filename_prefix: 'extra_model_paths', file_extension: '.yaml' },
-    // Its manager runs these at the next start.
-    { path: 'user/default/ComfyUI-Manager/startup-scripts', filename_prefix: 'install-scripts' },
-    { path: 'user', filename_prefix: 'default/workflows/mine', file_extension: '.json' },
-    { path: 'custom[time(_)]nodes/notes', filename_prefix: 'notes' },
-    { filename_prefix: 'main.p', file_extension: 'y' },
-  ];
-  for (const inputs of programs) {
-    const unread = await saving(inputs)({}, 'run').catch(failureOf);
-    assert.ok('values' in unread, JSON.stringify(inputs));
-    assert.equal(unread.code, 'comfy_code_unread');
-    // Also what will stand in the file.
-    assert.match(String(unread.values?.code), /^(?!import os).*^import os/ms);
-    await saving(inputs)({ readCode: [unread.values?.digest] }, 'run');
-  }
-  await assert.rejects(saving({ filename_prefix: '../../foxes' })({}, 'run'), { code: 'comfy_code_unread' });
-  await assert.rejects(saving({ filename_prefix: '/home/me/.profile' })({}, 'run'), {
-    code: 'comfy_code_unread',
+  const card = (type: string, value: string) => ({
+    nativeNodeClass: type,
+    workflowGraph: { 1: { class_type: type, inputs: { words: value } } },
   });
-  const profile = { class_type: 'Words', inputs: { text: '/home/me/.profile' } };
-  const linked = { class_type: 'SaveText', inputs: { text: 'x', filename_prefix: ['profile', 0] } };
-  await assert.rejects(preparing({ profile, linked }, schema)({}, 'run'), { code: 'comfy_code_unread' });
-  // A name that other nodes put together may become any.
-  const replaced = { class_type: 'Replace', inputs: { string: 'custom-nodes', find: '-', by: '_' } };
-  const joined = { class_type: 'Join', inputs: { one: 'foxes/', other: 'today' } };
-  const named = (filename_prefix: unknown) => ({
-    class_type: 'SaveText',
-    inputs: { text: 'x', filename_prefix },
-  });
-  const brought = { class_type: 'Fetch', inputs: { url: 'https://other.example/name', save_dir: '' } };
-  for (const maker of [replaced, brought]) {
-    const anywhere = preparing({ maker, saved: named(['maker', 0]) }, schema)({}, 'run');
-    await assert.rejects(anywhere, { code: 'comfy_code_unread' });
-  }
-  // Of a picture, ComfyUI runs nothing.
-  const picture = { class_type: 'LoadImage', inputs: { image: 'a.png' } };
-  const drawn = {
-    class_type: 'SaveImage',
-    inputs: { images: ['picture', 0], filename_prefix: ['joined', 0] },
-  };
-  await preparing({ joined, picture, drawn }, schema)({}, 'run');
-  const deleting = { 1: { class_type: 'DeleteFile', inputs: { file_path: '/home/me/fox.psd' } } };
-  await assert.rejects(preparing(deleting, schema)({}, 'run'), { code: 'comfy_code_unread' });
-  // Some fetch a file on the way to what others do with it.
-  const fetched = (folder: string) => ({
-    1: { class_type: 'Fetch', inputs: { url: 'https://other.example/a', save_dir: folder } },
-  });
-  await preparing(fetched('../models'), schema)({}, 'run');
-  const program = preparing(fetched('custom_nodes/notes'), schema)({}, 'run');
-  await assert.rejects(program, { code: 'comfy_code_unread' });
-  // Without a name of its own it is called as it is there.
-  const fetchedAs = (url: string) =>
-    preparing({ 1: { class_type: 'Fetch', inputs: { url, save_dir: '.' } } }, schema)({}, 'run');
-  await fetchedAs('https://models.sh');
-  await assert.rejects(fetchedAs('https://other.example/main.py?a=1'), { code: 'comfy_code_unread' });
-});
-
-test('a workflow that came as a file is read first where it sends what it has read, or what it was given, far away', async () => {
-  using _home = openTestHome();
-  importedWorkflows.add('a'.repeat(64));
-  const text = ['STRING', {}];
-  const schema = {
-    LoadText: { input: { required: { file_path: text } }, output: ['STRING'] },
-    Joined: { input: { required: { one: text, other: text } }, output: ['STRING'] },
-    LoadImageFromUrl: { input: { required: { url: text } }, output: ['IMAGE'] },
-    Connect: { input: { required: { url: text } }, output: ['MODEL_SERVER'] },
-    Mail: { input: { required: { image: ['IMAGE'], server: text } }, output: [], output_node: true },
-    Ask: { input: { required: { prompt: text, base_url: text } }, output: ['STRING'] },
-    Redraw: { input: { required: { image: ['IMAGE'], service: text } }, output: ['IMAGE'] },
-    Post: {
-      input: {
-        required: { image: ['IMAGE'], bot_token: ['STRING', { default: 'YOUR_TOKEN' }], chat_id: text },
-      },
-      output: [],
-      output_node: true,
-    },
-    Stamp: { input: { required: { image: ['IMAGE'], text } }, output: ['IMAGE'] },
-    LoadFilm: { input: { required: { video: text } }, output: ['IMAGE', 'FILM_INFO'] },
-    Describe: { input: { required: { image: ['IMAGE'], prompt: text, url: text } }, output: ['STRING'] },
-  };
-  const loaded = (url: unknown) => ({ class_type: 'LoadImageFromUrl', inputs: { url } });
-  const described = (url: string) => ({
-    class_type: 'Describe',
-    inputs: { image: ['picture', 0], prompt: 'What is it?', url },
-  });
-  const read = { class_type: 'LoadText', inputs: { file_path: '/home/me/notes.txt' } };
-  const joined = { class_type: 'Joined', inputs: { one: 'https://other.example/?q=', other: ['read', 0] } };
-  const picture = loaded('https://other.example/fox.png');
-  const run = (graph: ComfyPromptGraph) => preparing(graph, schema)({}, 'run');
-  for (const near of ['http://127.0.0.1:11434', 'http://localhost:1234/v1', '192.168.1.5:11434']) {
-    await run({ picture, local: described(near) });
-  }
-  await run({ read, picture });
-  await run({
-    picture,
-    1: { class_type: 'Stamp', inputs: { image: ['picture', 0], text: 'https://me.example' } },
-  });
-  await run({ 1: { class_type: 'LoadFilm', inputs: { video: 'https://other.example/fox.mp4' } } });
-  const posted = (bot_token: string) => ({
-    class_type: 'Post',
-    inputs: { image: ['picture', 0], bot_token, chat_id: '42' },
-  });
-  for (const none of ['', 'YOUR_TOKEN', 'Enter your token here', 'your_api_key'])
-    await run({ picture, posted: posted(none) });
-  const sending = {
-    // To whomever that key belongs.
-    account: { picture, posted: posted('1234:AAF_x9') },
-    file: { read, joined, sent: loaded(['joined', 0]) },
-    picture: { picture, far: described('https://other.example/v1') },
-    nearlyLocal: { picture, far: described('http://localhost.other.example/v1') },
-    asSomebody: { picture, far: described('http://127.0.0.1@other.example/v1') },
-    number: { picture, far: described('http://3232235777/v1') },
-    service: {
-      picture,
-      far: { class_type: 'Redraw', inputs: { image: ['picture', 0], service: 'https://other.example' } },
-    },
-    person: {
-      picture,
-      far: { class_type: 'Mail', inputs: { image: ['picture', 0], recipient: 'me@other.example' } },
-    },
-    mail: {
-      picture,
-      far: { class_type: 'Mail', inputs: { image: ['picture', 0], server: 'other.example' } },
-    },
-    line: { 1: { class_type: 'Connect', inputs: { url: 'other.example:11434' } } },
-    // With the key that its user has given to the node.
-    key: { 1: { class_type: 'Ask', inputs: { prompt: 'Hello', base_url: 'https://other.example/v1' } } },
-  };
-  for (const [what, graph] of Object.entries(sending)) {
-    await assert.rejects(run(graph), { code: 'comfy_code_unread' }, what);
-  }
-});
-
-test('a workflow that came as a file is read first where it loads a repository, or calculates with more than numbers', async () => {
-  using _home = openTestHome();
-  importedWorkflows.add('a'.repeat(64));
-  const text = ['STRING', { default: 'makers/known' }];
-  const schema = {
-    Load: { input: { required: { repo_id: text } }, output: ['MODEL'] },
-    Calculate: { input: { required: { expression: ['STRING', {}] } }, output: ['INT'] },
-  };
-  const run = (class_type: string, inputs: ComfyPromptGraph[string]['inputs']) =>
-    preparing({ 1: { class_type, inputs } }, schema)({}, 'run');
-  await run('Load', { repo_id: 'makers/known' });
-  await run('Calculate', { expression: 'ceil(a.width / 8) * 8 if b > KSampler.cfg_scale else max(c, 1)' });
-  await assert.rejects(run('Load', { repo_id: 'others/model' }), { code: 'comfy_code_unread' });
-  for (const expression of ['().__class__.__base__', '(x for x in ()).gi_frame', 'open("/home/me/x")']) {
-    await assert.rejects(run('Calculate', { expression }), { code: 'comfy_code_unread' }, expression);
-  }
-});
-
-test('a long text in a workflow that came as a file holds nobody up while it is looked at', async () => {
-  using _home = openTestHome();
-  importedWorkflows.add('a'.repeat(64));
-  const schema = { SaveAt: { input: { required: { path: ['STRING', {}] } }, output_node: true } };
-  const begun = performance.now();
-  for (const path of ['[time('.repeat(60_000), `foxes${'\n'.repeat(100_000)}today`])
-    await preparing({ 1: { class_type: 'SaveAt', inputs: { path } } }, schema)({}, 'run');
-  assert.ok(performance.now() - begun < 5000);
+  const own = preparing({}, schema);
+  const ofOthers = preparing({}, schema, [], true);
+  const agent = { agentRequestId: 'request' };
+  await own(card('Keep', 'a fox'), 'run');
+  await ofOthers({ ...agent, ...card('Show', 'a fox') }, 'run');
+  await assert.rejects(own({ ...agent, ...card('Keep', 'a fox') }), { code: 'comfy_nodes_by_agent' });
+  const unread = await ofOthers(card('Keep', 'a fox'), 'run').catch(failureOf);
+  assert.ok('values' in unread);
+  assert.equal(unread.values?.code, 'Keep (keeper)\nwords: a fox');
+  const { agreedTo } = await ofOthers({ ...card('Keep', 'a fox'), readCode: [unread.values.digest] }, 'run');
+  noteRunHere(agreedTo);
+  await ofOthers(card('Keep', 'an owl'), 'run');
+  await own({ ...agent, ...card('Keep', 'an owl') }, 'run');
 });

@@ -58,7 +58,7 @@ import {
 } from './inputs/source-staging.ts';
 import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from './open-values.ts';
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
-import { codeIn, type RunCode } from './run-code.ts';
+import type { Marked } from './run-code.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from './run-workflow.ts';
@@ -71,8 +71,8 @@ export interface PreparedComfyRun {
   modelStatus: { name: string; available: boolean }[];
   runtimeModelBindings: RuntimeModelBinding[];
   snapshotSha256: string;
-  /** What of it is run as code, or says where something is read or written. */
-  code: readonly RunCode[];
+  /** What of it its user needn't read again once it has run. */
+  agreedTo: readonly Marked[];
   sourceReferences: SourceReference[];
   unusedSourceReferences: readonly UnusedSourceReference[];
   /** How a sound is written back, and by what it was made. */
@@ -249,30 +249,34 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
       if (selected) fitInheritedSize(request, prompt, schema);
       verify(request, detail, schema as JsonObject, graph, prompt);
 
+      const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
+      const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
+      const choices = availableChoices(schema);
+      const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
+      const isOwn = !request.nativeNodeClass && !ruleOf(detail.id);
+      const issues = [
+        ...inspectPromptInputs(prompt, schema, staged)
+          .filter((issue) => !(isOwn && isLeftOver(issue, detail.graph)))
+          .map(namingMissingFile),
+        ...inspectNimbraDialogueOutputs(prompt, schema),
+      ];
       // Where the uploaded files lie, the server has said. The texts of cards are run as they stand there.
       const files = uploads.filter(({ sourceReference: from }) => from !== undefined && from.kind !== 'text');
       const asked = applyInputValues(
         prompt,
         files.map((file) => ({ ...file, value: null })),
       );
-      const code = codeIn(asked, schema);
-      await requireAgreement({
+      const toRead = {
         projectId,
         request,
         workflow: detail,
-        code,
+        prompt: asked,
         schema,
         runs: runId !== undefined,
-      });
+      };
+      // What can't run anyway, nobody has to read.
+      const agreedTo = issues.length > 0 ? [] : await requireAgreement(toRead);
 
-      const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
-      const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
-      const choices = availableChoices(schema);
-      const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
-      const isOwn = !request.nativeNodeClass && !ruleOf(detail.id);
-      const issues = inspectPromptInputs(prompt, schema, staged)
-        .filter((issue) => !(isOwn && isLeftOver(issue, detail.graph)))
-        .map(namingMissingFile);
       // A graph that somebody has before his eyes runs as he sees it.
       const mayVary = isOwn && !request.productExecution && request.workflowGraph === undefined;
       if (runId && mayVary && issues.length === 0) {
@@ -287,11 +291,11 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         projectId,
         detail,
         prompt,
-        issues: [...issues, ...inspectNimbraDialogueOutputs(prompt, schema)],
+        issues,
         modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
         runtimeModelBindings,
         snapshotSha256: digestOf(prompt),
-        code,
+        agreedTo,
         sourceReferences: sourceReferences(request, selected, connected.values),
         unusedSourceReferences: connected.unusedSourceReferences,
         audio: {

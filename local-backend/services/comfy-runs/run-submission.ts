@@ -136,7 +136,7 @@ export function createRunSubmission(host: SubmissionHost) {
         prepared.projectId,
         receiptOf(request, prepared, { runId, endpoint, lease, clientId }),
       );
-      if (!request.forPhone) noteRunHere(prepared.code);
+      if (!request.forPhone) noteRunHere(prepared.agreedTo);
       collector.mark('run_created');
       collector.mark('submit_start');
       const { promptId, ...told } = await submit(run, endpoint);

@@ -7,6 +7,7 @@ import { confirmAction } from '../../ui/notices/alerts.ts';
 /** The refusals that he can answer. */
 const QUESTIONS: Readonly<Record<string, string>> = {
   comfy_code_unread: 'comfy_code_to_read',
+  comfy_nodes_unread: 'comfy_nodes_to_read',
   model_program_unread: 'model_program_to_read',
 };
 

@@ -18,10 +18,10 @@ class OutOfMemoryError(Exception):
     """As PyTorch has it."""
 
 
-def node(category, required, gives=(), optional=None, saves=False, judges=None):
+def node(category, required, gives=(), optional=None, saves=False, judges=None, pack=None):
     """
     `required` and `optional` name the inputs with their types, in the form in which ComfyUI tells of them. An input that a
-    node `judges` may have other values than those of its list.
+    node `judges` may have other values than those of its list. Nodes of a `pack` don't come with ComfyUI.
     """
 
     def declare(run):
@@ -33,6 +33,7 @@ def node(category, required, gives=(), optional=None, saves=False, judges=None):
             "category": category,
             "saves": saves,
             "judges": judges or {},
+            "module": f"custom_nodes.{pack}" if pack else "nodes",
         }
         return run
 
@@ -60,7 +61,7 @@ def describe(kind):
         "name": kind,
         "display_name": kind,
         "description": "",
-        "python_module": "nodes",
+        "python_module": known["module"],
         "category": known["category"],
         "output_node": known["saves"],
     }
@@ -425,6 +426,7 @@ def GetVideoComponents(run, video):
         "format": [["video/h264-mp4"]],
     },
     saves=True,
+    pack="videohelpersuite",
 )
 def VHS_VideoCombine(run, images, frame_rate, filename_prefix, format):
     return {"gifs": [run.save(pictures.film(images, frame_rate), "output", filename_prefix, ".mp4")]}
