@@ -176,4 +176,10 @@ test('the poles of a panorama are filled in once each, in one result', async () 
     ({ data }: Answer) => data.provenance?.actionId === 'image.panorama-repair',
   );
   assert.equal(results.length, 1);
+
+  // Such a model can write files: one of the same size may be anybody's.
+  removal.setWeights([], true);
+  const other = await host.imported('image', drawn('sea.png', '400x200', 'geq=r=0:g=0:b=200:a=255'));
+  assert.match((await repair('zenith', other.source)).error, /LaMa/);
+  assert.equal(removal.fills(), 2);
 });

@@ -24,6 +24,7 @@ import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-proce
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import { takeOwnedLock } from '../../../processes/lock-markers.ts';
 import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
+import { createModelDigests } from '../model-digests.ts';
 import { findWorker, managedRootOf } from '../worker-folders.ts';
 import type { ImageProcessingAttachment } from './attachments.ts';
 import { dispatchLayers, dispatchMask } from './backend-dispatch.ts';
@@ -41,7 +42,7 @@ import {
 } from './picture-program.ts';
 import { readProcessingReport } from './processing-report.ts';
 import { type ImageProcessingRequest, type ImageProcessingResult, TOOLS } from './processing-request.ts';
-import { findProjection, findRepairModel, type RepairFolders } from './repair-model.ts';
+import { findProjection, provenRepairModel, type RepairFolders } from './repair-model.ts';
 
 export interface ImageProcessingOptions extends RepairFolders {
   /** Without them only the picture program itself takes part. */
@@ -68,6 +69,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
   const managedRoot = () => managedRootOf(options) ?? '';
 
   const findPython = createPythonFinder(options);
+  const proveModel = createModelDigests();
 
   /** `more` are the libraries of the models that take part. */
   async function findProgram(signal?: AbortSignal, ...more: readonly PythonModule[]) {
@@ -112,7 +114,7 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     }
     const isOnnx = backend?.declaration.adapterId === 'onnx-foreground';
     const foreground = isOnnx ? foregroundOf(backend, root) : usual;
-    const repair = repairFields(actionId, recipe, dimensions, root);
+    const repair = await repairFields(actionId, recipe, dimensions, root);
     const job: JsonObject = {
       source: request.source,
       sourceSha256,
@@ -194,15 +196,15 @@ export function createImageProcessingRuntime(options: ImageProcessingOptions = {
     };
   }
 
-  function repairFields(
+  async function repairFields(
     actionId: string,
     recipe: ImageProcessingRecipe,
     dimensions: PictureSize | undefined,
     root: string,
-  ): JsonObject {
+  ): Promise<JsonObject> {
     if (!TOOLS[recipe.operation]?.repairs) return {};
     const { repairDeclaration } = IMAGE_PROCESSING.actions[actionId] ?? {};
-    const model = findRepairModel(repairDeclaration, root, options);
+    const model = await provenRepairModel(repairDeclaration, root, options, proveModel);
     if (recipe.operation === 'outpaint') {
       const { width = 0, height = 0 } = dimensions ?? {};
       return {

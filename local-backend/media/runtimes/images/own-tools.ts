@@ -1,7 +1,7 @@
 // Picture tools that need no back end but the picture program itself, listed like the others.
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { IMAGE_PROCESSING } from '../../../../config/contracts/media/image-processing/table.ts';
-import { findProjection, findRepairModel, type RepairFolders } from './repair-model.ts';
+import { findProjection, findRepairModels, type RepairFolders } from './repair-model.ts';
 
 export interface OwnPictureTool {
   readonly id: string;
@@ -26,7 +26,7 @@ export function ownPictureTools(
       if (id === 'image.panorama-repair') {
         findProjection(IMAGE_PROCESSING.panoramaRepair.projectionDirectory, managedRoot, folders);
       }
-      findRepairModel(declaration, managedRoot, folders);
+      findRepairModels(declaration, managedRoot, folders);
       return undefined;
     } catch (error) {
       return failureOf(error);

@@ -10,7 +10,8 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import { isFile } from '../../../files/path-facts.ts';
 import { mediaToolsSection } from '../../../processes/media-binaries.ts';
-import { findWorker, firstFile, type WorkerFolders, within } from '../worker-folders.ts';
+import type { ProveModelFile } from '../model-digests.ts';
+import { findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 
 export interface RepairFolders extends WorkerFolders {
   /** Holds `media-tools.json`. */
@@ -27,35 +28,50 @@ export function variantsOf(declared: unknown): readonly JsonObject[] {
   return otherwise === undefined ? [first] : [first, objectOf(otherwise)];
 }
 
-/** `declaration` is a path into `media-tools.json`, with dots. */
-export function findRepairModel(
+/** Those of the right size, the preferred one first. `declaration` is a path into `media-tools.json`, with dots. */
+export function findRepairModels(
   declaration: string | undefined,
   managedRoot: string,
   folders: RepairFolders,
-): JsonObject {
+): readonly { file: string; sha256: string }[] {
   const [section = '', ...members] = (declaration ?? '').split('.');
   const declared = members.reduce<unknown>(
     (record, member) => (Object.hasOwn(objectOf(record), member) ? objectOf(record)[member] : undefined),
     mediaToolsSection(section, folders.configRoot),
   );
   const { modelRoot, resourceRoot, toolRoot } = folders;
-  const weights = variantsOf(declared)
-    .map(({ fileName, size }) => {
-      const isNamed =
-        isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
-      if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
-      const file = firstFile([
-        within(modelRoot, REPAIR_CATEGORY, fileName),
-        within(managedRoot, 'ComfyUI', 'models', REPAIR_CATEGORY, fileName),
-        within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
-        within(toolRoot, 'models', REPAIR_CATEGORY, fileName),
-      ]);
-      return file && statSync(file).size === size ? file : undefined;
-    })
-    .find((file) => file !== undefined);
+  const found = variantsOf(declared).flatMap(({ fileName, size, sha256 }) => {
+    const isNamed =
+      isNonEmptyText(fileName) && basename(fileName) === fileName && !/[\\/]|^\.\.?$/.test(fileName);
+    if (!isNamed || !isCount(size)) throw failure('image_repair_model_undeclared');
+    return [
+      within(modelRoot, REPAIR_CATEGORY, fileName),
+      within(managedRoot, 'ComfyUI', 'models', REPAIR_CATEGORY, fileName),
+      within(resourceRoot, 'models', REPAIR_CATEGORY, fileName),
+      within(toolRoot, 'models', REPAIR_CATEGORY, fileName),
+    ]
+      .filter((file) => file !== undefined)
+      .filter((file) => isFile(file) && statSync(file).size === size)
+      .map((file) => ({ file, sha256: String(sha256) }));
+  });
+  if (found.length === 0) throw failure('image_repair_model_required');
+  return found;
+}
+
+/** The reviewed one, whatever else lies there under its name: such a model is a program that can write files. */
+export async function provenRepairModel(
+  declaration: string | undefined,
+  managedRoot: string,
+  folders: RepairFolders,
+  proveModel: ProveModelFile,
+): Promise<JsonObject> {
   const module = findWorker('video-subtitle-removal/models.py', folders);
-  if (!weights || !module) throw failure('image_repair_model_required');
-  return { repairModel: weights, repairModule: module, repairDeclaration: declaration };
+  for (const { file, sha256 } of findRepairModels(declaration, managedRoot, folders)) {
+    if (module && (await proveModel(file, sha256)) === 'proven') {
+      return { repairModel: file, repairModule: module, repairDeclaration: declaration };
+    }
+  }
+  throw failure('image_repair_model_required');
 }
 
 /** What turns the surroundings of a pole into a flat picture, and back: the user's own, else the one that comes along. */
