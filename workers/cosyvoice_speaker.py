@@ -59,9 +59,10 @@ class Speaker:
         run_no_model()
         import cosyvoice.cli.cosyvoice as library
 
-        make = getattr(library, "AutoModel", None)
-        model = str(installation.model)
-        self.model = make(model_dir=model) if make else getattr(library, installation.kind)(model)
+        make = getattr(library, "AutoModel", None) or getattr(library, installation.kind)
+        # Parts of a model may lie there as TorchScript, too, which can write any file. Only older libraries load them by themselves.
+        plain = {"load_jit": False} if "load_jit" in inspect.signature(make).parameters else {}
+        self.model = make(model_dir=str(installation.model), **plain)
         self.is_third = installation.kind == "CosyVoice3"
         self.takes_samples = "prompt_speech_16k" in inspect.signature(self.model.inference_zero_shot).parameters
 

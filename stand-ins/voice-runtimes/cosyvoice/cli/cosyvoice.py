@@ -30,9 +30,11 @@ def length_of(recording):
 class CosyVoice:
     sample_rate = 24_000
 
-    def __init__(self, model_dir):
+    def __init__(self, model_dir, load_jit=True):
         if (ROOT / "broken").exists():
             raise RuntimeError("CUDA out of memory")
+        if load_jit:
+            Path(model_dir, "llm.text_encoder.fp16.zip").read_bytes()
         # The library for such descriptions finds and calls what they name. So does the one that it is built on, by tags of its own.
         for line in Path(model_dir, "cosyvoice2.yaml").read_text(encoding="utf-8").splitlines():
             if "apply:" in line:
