@@ -151,9 +151,10 @@ export const PROJECTS = {
   projectArchive: operation({
     channel: 'project:archive',
     route: 'POST /api/projects/:projectId/archive',
-    input: inNamedProject(object),
+    /** `name`: what the project is called in the language of whoever asks. */
+    input: inNamedProject(loose<{ name?: string }>()),
     answer: answers<ProjectArchiveAnswer>(),
-    store: { method: 'archiveProject', with: projectAlone },
+    store: { method: 'archiveProject', with: ({ projectId, name }) => [projectId, name] },
   }),
   projectRestoreArchive: operation({
     channel: 'project:restore-archive',

@@ -221,7 +221,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
       deleteProject(access, projectId, expectedRevision),
     ),
     restoreDeletedProject: async (deletionId: unknown) => restoreDeletedProject(access, hold, deletionId),
-    archiveProject: async (projectId: string) => archiveProject(access, projectId),
+    archiveProject: async (projectId: string, name?: unknown) => archiveProject(access, projectId, name),
     restoreArchive: async (archivePath: unknown, nextProjectId?: unknown) =>
       restoreArchive(access, hold, archivePath, nextProjectId),
     exportProjectFile: reads(onProject(exportProjectFile, 'requireExisting')),

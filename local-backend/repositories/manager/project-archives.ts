@@ -35,6 +35,7 @@ import type { ProjectAccess } from './project-access.ts';
 export async function archiveProject(
   access: ProjectAccess,
   projectId: string,
+  name?: unknown,
 ): Promise<ProjectArchiveAnswer> {
   access.assertNoMaintenance(projectId);
   access.maintenance.add(projectId);
@@ -47,7 +48,7 @@ export async function archiveProject(
     mkdirSync(folder, { recursive: true });
     const archivePath = join(
       folder,
-      `${nameInFiles(projectMetadata(store).displayName, projectId)}-${createdAt}${ARCHIVE_EXTENSION}`,
+      `${nameInFiles(name || projectMetadata(store).displayName, projectId)}-${createdAt}${ARCHIVE_EXTENSION}`,
     );
     const temporary = `${archivePath}.tmp`;
     try {

@@ -1,5 +1,6 @@
 // The list of projects over the real project store.
 import assert from 'node:assert/strict';
+import { basename } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { OfferedBackend } from '../../../config/contracts/local-backend-api.ts';
 import { AGENTS } from '../../../config/contracts/operations/agents.ts';
@@ -9,6 +10,7 @@ import { canvas, textNode } from '../../../local-backend/repositories/database/t
 import { openTestManager } from '../../../local-backend/repositories/manager/test-film.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
+import { FIRST_PROJECT_TITLE } from '../../model/project/project-title.ts';
 import { createProjectCatalog } from './project-catalog.ts';
 import { createActiveProject } from './project-switch.ts';
 
@@ -201,6 +203,16 @@ test('an archive takes the place of an empty project, and of no other', async (t
   await catalog.restoreProjectArchive(empty);
   await catalog.load();
   assert.deepEqual([titles().length, now()], [1, fresh]);
+});
+
+test('an archive is named as its reader knows the project', async (t) => {
+  const { catalog } = await openCatalog(t, 'film');
+  await catalog.renameProject('film', FIRST_PROJECT_TITLE);
+  await catalog.load();
+  t.after(() => Reflect.deleteProperty(globalThis, 'document'));
+  Object.assign(globalThis, { document: { documentElement: { lang: 'en' } } });
+  const { archivePath } = await catalog.archiveProject('film');
+  assert.match(basename(archivePath), /^My project-\d+\./);
 });
 
 test('an archive brings its project back into the list, and one that is gone is called so', async (t) => {

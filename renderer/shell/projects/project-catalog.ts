@@ -8,8 +8,9 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectArchiveAnswer, ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { nextFreeName } from '../../../config/contracts/values/free-name.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
-import { UNTITLED_PROJECT } from '../../model/project/project-title.ts';
+import { shownProjectTitle, UNTITLED_PROJECT } from '../../model/project/project-title.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { isEmptyProject } from './empty-project.ts';
 import { newProjectId, titleFromPrompt } from './project-names.ts';
@@ -320,7 +321,8 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     }),
     archiveProject: guarded(async (projectId) => {
       if (projectId === activeId()) await host.flushPendingChanges();
-      const answer = await host.backend().projectArchive({ projectId });
+      const name = shownProjectTitle(listed(projectId)?.title ?? '', translateHere);
+      const answer = await host.backend().projectArchive({ projectId, name });
       if (!answer?.ok || answer.projectId !== projectId || !answer.archivePath) {
         throw new Error('PROJECT_ARCHIVE_RESULT_INVALID');
       }
