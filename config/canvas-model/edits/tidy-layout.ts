@@ -14,24 +14,29 @@ const ROW = 80;
 /** Widths that differ by less share a column. */
 const ALIKE = 1.25;
 
-/**
- * The nodes keep their reading order, and the corner of their common bounds stays. Members go with their group when
- * that is laid out too.
- */
+/** What moves by itself of these: members go with their group, and what is locked stays. */
+export function nodesToTidy(document: CanvasDocument, ids: readonly string[]): CanvasNode[] {
+  const wanted = new Set(ids);
+  const known = nodesById(document);
+  return [...wanted]
+    .flatMap((id) => known.get(id) ?? [])
+    .filter((node) => !nodeInteractionPolicy(node, known.get(node.parentId ?? '')))
+    .filter((node) => !ancestorsOf(node, known).some(({ id }) => wanted.has(id)));
+}
+
+/** The nodes keep their reading order, and the corner of their common bounds stays. */
 export function tidyNodes(
   document: CanvasDocument,
   ids: readonly string[],
   strategy: TidyLayoutStrategy,
 ): CanvasDocument {
-  const wanted = new Set(ids);
   const mode = canvasModeOf(document);
-  const known = nodesById(document);
   const nodes = inReadingOrder(
-    [...wanted]
-      .flatMap((id) => known.get(id) ?? [])
-      .filter((node) => !nodeInteractionPolicy(node, known.get(node.parentId ?? '')))
-      .filter((node) => !ancestorsOf(node, known).some(({ id }) => wanted.has(id)))
-      .map((node) => ({ node, at: nodePosition(node, mode), size: nodeBoxSize(node, mode) })),
+    nodesToTidy(document, ids).map((node) => ({
+      node,
+      at: nodePosition(node, mode),
+      size: nodeBoxSize(node, mode),
+    })),
   );
   if (nodes.length < 2) return document;
 

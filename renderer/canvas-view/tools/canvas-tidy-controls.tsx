@@ -11,7 +11,7 @@ import { Popover } from '../../ui/surfaces/popover.tsx';
 import { rovingTarget } from '../../ui/surfaces/roving.ts';
 
 export interface CanvasTidyControlsProps {
-  /** The nodes that would move: the selected ones, else all. */
+  /** How many would be placed anew: of the selected ones, else of all. */
   count: number;
   scope: 'selection' | 'canvas';
   /** The toolbar at the foot opens upwards, the floating actions downwards. */

@@ -1,7 +1,8 @@
 import { FolderOpen, Globe, Hand, Lock, MousePointer2, Plus, Upload } from 'lucide-react';
 import { memo } from 'react';
+import { nodesToTidy } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { WEB_PAGE_NODE_INFO } from '../../../config/canvas-model/kinds/node-catalog.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
 import { CANVAS_LOCKED_LABEL } from '../../canvas-engine/edits/canvas-lock.ts';
 import { type StickerEdits, stickersOf } from '../../canvas-engine/edits/canvas-stickers.ts';
@@ -42,7 +43,7 @@ export const CanvasToolbar = memo(function CanvasToolbar(props: CanvasToolbarPro
   const { areStickersHidden, onStickersHidden, areAssetsShown, onAssetsShown } = props;
   const t = useTranslate();
   const { editing, edits, locked } = useCanvasCards();
-  const nodeCount = useFromCanvas(editing, ({ nodes }) => nodes.length);
+  const tidyCount = useFromCanvas(editing, (document) => nodesToTidy(document, idsOf(document)).length);
   const stickerCount = useFromCanvas(editing, (document) => stickersOf(document).length);
   const locate = (ids: readonly string[]) => {
     editing.setSelection(ids);
@@ -90,12 +91,12 @@ export const CanvasToolbar = memo(function CanvasToolbar(props: CanvasToolbarPro
       />
       <span className="canvas-controls-divider" />
       <CanvasTidyControls
-        count={nodeCount}
+        count={tidyCount}
         scope="canvas"
         place="toolbar"
         disabled={locked}
         onTidy={(strategy) => {
-          const all = editing.getDocument().nodes.map(({ id }) => id);
+          const all = idsOf(editing.getDocument());
           if (edits.tidy(all, strategy)) engine?.showAll(all);
         }}
       />
@@ -122,6 +123,8 @@ export const CanvasToolbar = memo(function CanvasToolbar(props: CanvasToolbarPro
     </div>
   );
 });
+
+const idsOf = ({ nodes }: CanvasDocument): string[] => nodes.map(({ id }) => id);
 
 const webPageEntry = (onSelect: () => void): MenuEntry => ({
   id: 'web-page',

@@ -3,6 +3,7 @@ import type { RefObject } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import '../cards/node-toolbar.css';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { nodesToTidy } from '../../../config/canvas-model/edits/tidy-layout.ts';
 import { cardMedium } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
@@ -100,7 +101,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             </button>
           )}
           <CanvasTidyControls
-            count={selected.length}
+            count={nodesToTidy(document, selected).length}
             scope="selection"
             place="selection"
             disabled={locked}
