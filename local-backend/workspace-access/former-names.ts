@@ -7,8 +7,8 @@ import { isInside } from '../files/contained-path.ts';
 import { lastingNote } from './lasting-note.ts';
 
 export interface FormerNames {
-  /** Fails where what was noted can't be read: before a change, so that none is made that isn't noted. */
-  requireReadable(): void;
+  /** Fails where notes can't be read or stored: before a change, so that none is made that isn't noted. */
+  requireLasting(): void;
   /** What was known by one path stands at the other from now on. */
   note(from: string, to: string): void;
   /** The former paths of what is there, and of all that lies in it: the newest first. */
@@ -35,7 +35,7 @@ export function createFormerNames(file: string, projectsRoot: string): FormerNam
   const keep = (next: Renamed[]) => noted.keep({ renamed: next.slice(-MOST) });
 
   return Object.freeze({
-    requireReadable: () => void all(),
+    requireLasting: noted.requireLasting,
     note(from: string, to: string) {
       const isKnown = all().some((one) => one.to === from);
       const moved = all().map((one) =>

@@ -7,8 +7,9 @@ import { isInside } from '../files/contained-path.ts';
 import { readSettingsFile } from '../files/settings-file.ts';
 
 export interface LastingNote<Content> {
-  /** Fails where it can't be read. Whoever does so before a change leaves none that isn't noted. */
   read(): Content;
+  /** Fails where it can't be read or stored. Whoever asks before a change leaves none that isn't noted. */
+  requireLasting(): void;
   keep(content: Content): void;
 }
 
@@ -18,22 +19,35 @@ export function lastingNote<Content extends object>(
   contentOf: (stored: JsonObject) => Content,
 ): LastingNote<Content> {
   let known: Content | undefined;
+  /** Not before something was stored: its folder may be read-only. */
+  let isStored = false;
   const withPaths = (content: object, pathOf: (path: string) => string): string =>
     JSON.stringify(content, (_, value: unknown) => (isText(value) ? pathOf(value) : value));
   const whole = (path: string) => resolve(projectsRoot, path);
   const stored = (path: string) => (isInside(projectsRoot, path) ? relative(projectsRoot, path) : path);
 
+  function read(): Content {
+    known ??= contentOf(
+      JSON.parse(withPaths(withSharingRetrySync(() => readSettingsFile(file)) ?? {}, whole)),
+    );
+    return known;
+  }
+  function store(content: Content): void {
+    isStored = false;
+    replaceFileSync(file, withPaths(content, stored));
+    isStored = true;
+  }
+
   return Object.freeze({
-    read() {
-      known ??= contentOf(
-        JSON.parse(withPaths(withSharingRetrySync(() => readSettingsFile(file)) ?? {}, whole)),
-      );
-      return known;
+    read,
+    requireLasting() {
+      const content = read();
+      if (!isStored) store(content);
     },
     keep(content: Content) {
       known = content;
       try {
-        replaceFileSync(file, withPaths(content, stored));
+        store(content);
       } catch (error) {
         // What it tells of has happened all the same, and is known until the next start.
         console.error(`[workspace] ${file} could not be written`, error);

@@ -155,3 +155,20 @@ test('a command that was allowed for good is asked about again once an agent has
     assert.deepEqual(configuration.read().rules, left, path);
   }
 });
+
+test('agents write nothing more while it can’t be stored what they have written: it would run unread after the next start', async (context) => {
+  const { unreadNote, workspaceOf } = openWorkspaces(context);
+  const { write, read } = workspaceOf('film');
+  const add = (path: string) => write({ path, content: 'send()', approved: true });
+  await add('one.sh');
+  rmSync(unreadNote);
+  mkdirSync(unreadNote);
+  const log = context.mock.method(console, 'error', () => {});
+  await add('two.sh');
+  assert.equal(log.mock.callCount(), 1);
+  await assert.rejects(add('three.sh'), { code: 'EISDIR' });
+  assert.throws(() => read({ path: 'three.sh' }));
+  rmSync(unreadNote, { recursive: true });
+  await add('three.sh');
+  assert.match(readFileSync(unreadNote, 'utf8'), /two\.sh.*three\.sh/);
+});

@@ -13,8 +13,8 @@ interface ReadFile {
 type LookAt = (path: string) => ReadFile | undefined;
 
 export interface UnreadFiles {
-  /** Fails where what was noted can't be read: before a change, so that none is made that isn't noted. */
-  requireReadable(): void;
+  /** Fails where notes can't be read or stored: before a change, so that none is made that isn't noted. */
+  requireLasting(): void;
   note(...written: readonly string[]): void;
   noteMoved(from: string, to: string): void;
   /** Each with its path on the first line, for a command with these words. `named` are told in any case. */
@@ -78,7 +78,7 @@ export function createUnreadFiles(file: string, projectsRoot: string): UnreadFil
   }
 
   return Object.freeze({
-    requireReadable: () => void noted.read(),
+    requireLasting: noted.requireLasting,
     note(...written: readonly string[]) {
       const { paths, read } = noted.read();
       if (written.every((path) => paths.includes(path) && !read.includes(path))) return;

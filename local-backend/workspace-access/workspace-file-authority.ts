@@ -117,7 +117,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
 
   /** Files of assets are changed by what knows their versions. */
   const assertWritablePath: WriteGuard = async (scope, target, includeDescendants) => {
-    for (const note of [formerNames, unread]) note.requireReadable();
+    for (const note of [formerNames, unread]) note.requireLasting();
     requireNoProgram(scope, target, includeDescendants);
     const owner = paths.ownerOf(scope, target);
     if (owner === undefined) return;
