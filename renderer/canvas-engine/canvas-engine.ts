@@ -39,7 +39,6 @@ import { createRasterScene, type RasterElements } from './raster-scene.ts';
 import { buildCanvasScene, type CanvasScene } from './scene/canvas-scene.ts';
 import type { DragFrame } from './scene/drag-frame.ts';
 import { hitTestEdge } from './scene/edge-index.ts';
-import { showsMuchOf } from './scene/rect-index.ts';
 import { createSurfaceStore, type SurfaceStore } from './scene/surface-state.ts';
 
 export interface SurfaceElements extends RasterElements {
@@ -228,7 +227,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     }
     const { x, y, width, height } = visibleCanvasBox(live, size);
     const view = { left: x, top: y, right: x + width, bottom: y + height };
-    if (width <= 0 || height <= 0 || scene.query(view).some((card) => showsMuchOf(view, card))) return;
+    if (width <= 0 || height <= 0 || scene.query(view).length > 0) return;
     const box = boxAround(scene.cards.map((card) => ({ ...card, x: card.left, y: card.top })));
     camera.change(viewportFitting(box, size, marginAround(box, size), first.zoomLimits?.minZoom), false);
   }
