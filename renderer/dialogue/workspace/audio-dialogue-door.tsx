@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react';
+import { Suspense, useEffect, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import {
   readCanvasNodeText,
@@ -11,10 +11,11 @@ import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { summarizeNodeModelOptions } from '../../model-routes/node-model-options.ts';
 import { type AudioDialogueRequest, onAudioDialogueRequest } from '../../nodes/audio/open-audio-dialogue.ts';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import type { ConnectedInputs } from '../../voices/voice-selection.ts';
 import { buildGroupDubbingContext, type GroupDubbingContext } from '../timeline/dialogue-group.ts';
 
-const AudioDialogueWorkspace = lazy(async () => ({
+const AudioDialogueWorkspace = lazyPart(async () => ({
   default: (await import('./audio-dialogue-workspace.tsx')).AudioDialogueWorkspace,
 }));
 

@@ -1,4 +1,4 @@
-import { lazy, type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { type ReactNode, Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import {
   type DrawingScene,
@@ -16,6 +16,7 @@ import { sendComposerRequest } from '../../chat/composer-request.ts';
 import { filesAt } from '../../model/importing/imported-files.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { storeDrawing } from './drawing-canvas-edits.ts';
 import {
   type DrawingEditorCard,
@@ -26,7 +27,7 @@ import type { DrawingRevisionMark } from './revision-marks.ts';
 import { drawingRevisionPrompt } from './revision-prompt.ts';
 import { soundSources } from './sound-sources.ts';
 
-const DrawingAnimationEditor = lazy(async () => ({
+const DrawingAnimationEditor = lazyPart(async () => ({
   default: (await import('./drawing-animation-editor.tsx')).DrawingAnimationEditor,
 }));
 

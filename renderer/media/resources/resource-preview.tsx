@@ -1,9 +1,10 @@
 import { AudioLines, TriangleAlert } from 'lucide-react';
-import { lazy, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { Suspense, useEffect, useMemo, useRef, useState } from 'react';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import type { ModelViewProps } from '../models/model-resource-preview.tsx';
 import { letRun } from '../running-pages.ts';
 import { StandingPage } from '../standing-page.tsx';
@@ -15,8 +16,8 @@ import type { ResourcePreviewRequest } from './resource-preview-request.ts';
 import { type ResourceTab, resourcePreviewTab } from './resource-preview-tab.ts';
 import './resource-preview.css';
 
-const ModelResourcePreview = lazy(() => import('../models/model-resource-preview.tsx'));
-const MarkdownPage = lazy(() => import('./markdown-page.tsx'));
+const ModelResourcePreview = lazyPart(() => import('../models/model-resource-preview.tsx'));
+const MarkdownPage = lazyPart(() => import('./markdown-page.tsx'));
 
 export type ResourcePreviewSource = Partial<LoadedResource> & { error?: Said; loading: boolean };
 

@@ -14,8 +14,9 @@ import {
   Users,
   WandSparkles,
 } from 'lucide-react';
-import { lazy, type ReactNode, type RefObject, Suspense, useContext, useState } from 'react';
+import { type ReactNode, type RefObject, Suspense, useContext, useState } from 'react';
 import { requireMediaAction, type ToolOf } from '../../../config/contracts/media/media-actions.ts';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
 import { MediaToolbarTools } from '../toolbar/media-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -40,7 +41,7 @@ export interface AudioToolbarProps {
   onNormalize?: () => void;
 }
 
-const CaptionPanel = lazy(() => import('./caption-panel.tsx'));
+const CaptionPanel = lazyPart(() => import('./caption-panel.tsx'));
 const DIALOGUE: NodeToolbarTool = { id: 'multi-speaker', label: '多人配音', icon: Users, popup: 'dialog' };
 const CREATIONS: readonly NodeToolbarTool[] = [
   { id: 'narrate', label: '旁白', icon: Mic },

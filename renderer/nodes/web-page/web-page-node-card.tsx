@@ -1,9 +1,10 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { WebPageNodeCard } from './web-page-reading.tsx';
 
-const WebPageCanvasNode = lazy(async () => ({
+const WebPageCanvasNode = lazyPart(async () => ({
   default: (await import('./web-page-canvas-node.tsx')).WebPageCanvasNode,
 }));
 

@@ -1,10 +1,11 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useTranslate } from '../../i18n/language.tsx';
 import { OPEN_MODEL_FILES_EVENT } from '../../settings/model-catalog-event.ts';
 import { Dialog } from '../../ui/surfaces/dialog.tsx';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { useCalledDialog } from '../use-called-dialog.ts';
 
-const ModelSettingsModal = lazy(async () => ({
+const ModelSettingsModal = lazyPart(async () => ({
   default: (await import('./model-settings-modal.tsx')).ModelSettingsModal,
 }));
 

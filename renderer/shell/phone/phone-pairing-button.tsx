@@ -1,12 +1,13 @@
 import { Smartphone } from 'lucide-react';
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { useCalledDialog } from '../use-called-dialog.ts';
 
 const OPEN_EVENT = 'fabrio:open-phone-pairing';
 
-const DesktopMobilePairingModal = lazy(async () => ({
+const DesktopMobilePairingModal = lazyPart(async () => ({
   default: (await import('./desktop-mobile-pairing-modal.tsx')).DesktopMobilePairingModal,
 }));
 

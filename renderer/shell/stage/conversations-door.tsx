@@ -1,15 +1,16 @@
 // The agent comes after the canvas: at once where its chat is in sight, or something is asked of it, otherwise when the window has
 // nothing else to do.
-import { lazy, Suspense, useCallback, useEffect, useRef, useState } from 'react';
+import { Suspense, useCallback, useEffect, useRef, useState } from 'react';
 import { showConversation } from '../../chat/open-conversations.ts';
 import type { DrawingAnimationEditorHostProps } from '../../drawing/editor/drawing-animation-editor-host.tsx';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import { onApplicationReady } from '../application-readiness.ts';
 import type { StageConversationsProps } from '../conversations/stage-conversations.tsx';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 import { ChatPlace } from './chat-place.tsx';
 import { holdAgentRequests } from './held-requests.ts';
 
-const StageConversations = lazy(async () => ({
+const StageConversations = lazyPart(async () => ({
   default: (await import('../conversations/stage-conversations.tsx')).StageConversations,
 }));
 

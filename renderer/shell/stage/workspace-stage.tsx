@@ -1,5 +1,5 @@
 import { MessageSquare } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useCallback, useState } from 'react';
+import { type ReactNode, Suspense, useCallback, useState } from 'react';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { nodeTypeLabel } from '../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
@@ -30,6 +30,7 @@ import { nodeKindView } from '../../nodes/node-kinds.ts';
 import { nodeMenuEntries } from '../../nodes/node-menu.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { focusQuietly } from '../../ui/surfaces/focus.ts';
+import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
 import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 import type { ContextView } from '../context/context-surface.tsx';
@@ -64,10 +65,10 @@ import { useViewportNavigation } from './viewport-navigation.ts';
 import { SaveTrouble, WorkspaceAuthoritySurface } from './workspace-authority-surface.tsx';
 import './workspace-stage.css';
 
-const StoryReviewPanel = lazy(async () => ({
+const StoryReviewPanel = lazyPart(async () => ({
   default: (await import('../story/story-review-panel.tsx')).StoryReviewPanel,
 }));
-const ContextSurface = lazy(async () => ({
+const ContextSurface = lazyPart(async () => ({
   default: (await import('../context/context-surface.tsx')).ContextSurface,
 }));
 

@@ -1,11 +1,12 @@
-import { type ComponentType, lazy, Suspense, useRef } from 'react';
+import { type ComponentType, Suspense, useRef } from 'react';
+import { lazyPart } from '../../../ui/surfaces/lazy-part.ts';
 import type { FileEditorProps } from './file-editor-props.ts';
 import './file-editor.css';
 
-const JsonFileEditor = lazy(async () => ({
+const JsonFileEditor = lazyPart(async () => ({
   default: (await import('./json-file-editor.tsx')).JsonFileEditor,
 }));
-const SubtitleFileEditor = lazy(async () => ({
+const SubtitleFileEditor = lazyPart(async () => ({
   default: (await import('./subtitle-file-editor.tsx')).SubtitleFileEditor,
 }));
 const EDITORS: readonly (readonly [name: RegExp, editor: ComponentType<FileEditorProps>])[] = [

@@ -1,11 +1,12 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { lazyPart } from '../../../ui/surfaces/lazy-part.ts';
 import { FloatingToolWindow } from '../panel/floating-tool-window.tsx';
 import { generateReferenceImage, referenceImageGeneration } from './generate-reference-image.ts';
 
-const ImageReferencePanel = lazy(async () => ({
+const ImageReferencePanel = lazyPart(async () => ({
   default: (await import('./image-reference-panel.tsx')).ImageReferencePanel,
 }));
 

@@ -1,14 +1,15 @@
 import { Layers2, Rotate3d } from 'lucide-react';
-import { lazy, Suspense, useState } from 'react';
+import { Suspense, useState } from 'react';
 import { mediaPixelSize } from '../../../../config/canvas-model/kinds/media-size.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
+import { lazyPart } from '../../../ui/surfaces/lazy-part.ts';
 import { layerBatchOf } from '../layers/image-layers.ts';
 
-const ImageLayerComparison = lazy(async () => ({
+const ImageLayerComparison = lazyPart(async () => ({
   default: (await import('../layers/image-layer-comparison.tsx')).ImageLayerComparison,
 }));
 

@@ -1,8 +1,9 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import type { ImagePanoramaPreviewProps } from '../../../media/panorama/image-panorama-preview.tsx';
 import { useEscapeKey } from '../../../ui/surfaces/focus.ts';
+import { lazyPart } from '../../../ui/surfaces/lazy-part.ts';
 
-const ImagePanoramaPreview = lazy(() => import('../../../media/panorama/image-panorama-preview.tsx'));
+const ImagePanoramaPreview = lazyPart(() => import('../../../media/panorama/image-panorama-preview.tsx'));
 
 /** In place of the picture on its card, until Escape. */
 export function PanoramaPicture({
