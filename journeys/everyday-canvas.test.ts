@@ -1,7 +1,7 @@
 // What people do on a canvas all day: write, take back, look at versions, go from one canvas to the next.
 import assert from 'node:assert/strict';
 import { after, before, test } from 'node:test';
-import type { Page } from 'puppeteer-core';
+import type { BoundingBox, Page } from 'puppeteer-core';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
@@ -304,8 +304,19 @@ test('Whichever canvas opens shows its work, an empty one at full size', async (
   await page.mouse.move(box.x + 300, box.y + 100);
   await page.mouse.wheel({ deltaX: 9000, deltaY: 7000 });
   await open('views');
-  const shown = await (await page.waitForSelector(card('a')))!.boundingBox();
-  assert.ok(shown!.x > box.x && shown!.x + shown!.width < box.x + box.width);
+  const isWhole = async () => {
+    const shown = await (await page.$(card('a')))?.boundingBox();
+    return shown && shown.x > box.x && shown.x + shown.width < box.x + box.width && shown;
+  };
+  const { x, width } = (await until(isWhole, 'the text of the first canvas')) as BoundingBox;
+
+  // Only an edge stays in sight.
+  await page.mouse.move(box.x + 300, box.y + 100);
+  await page.mouse.wheel({ deltaX: x + width - box.x - 30 });
+  await until(async () => !(await isWhole()), 'the edge alone');
+  await open(canvasId);
+  await open('views');
+  await until(isWhole, 'the whole text again');
   await page.close();
 });
 
@@ -391,6 +402,8 @@ test('Ten texts are written, linked, tidied and grouped by the keyboard alone', 
   assert.equal(group.edges.length, 9);
   // A grid of four columns.
   assert.equal(new Set(texts.map(({ position }) => position.x)).size, 4);
+  // Members go with their group, so nothing is left to be tidied.
+  await page.waitForSelector(`.canvas-toolbar ${action('canvas.tidy')}:disabled`);
   await page.close();
 });
 

@@ -27,6 +27,7 @@ import {
   freeViewOf,
   overviewInsets,
   registerCanvasViewportSource,
+  takesOverView,
 } from '../model/viewport/viewport-registry.ts';
 import { type CardPlacement, createCardPlacement } from './cards/card-placement.ts';
 import { isCompact, LEAST_WRITING_ZOOM } from './cards/card-size-on-screen.ts';
@@ -39,6 +40,7 @@ import { createRasterScene, type RasterElements } from './raster-scene.ts';
 import { buildCanvasScene, type CanvasScene } from './scene/canvas-scene.ts';
 import type { DragFrame } from './scene/drag-frame.ts';
 import { hitTestEdge } from './scene/edge-index.ts';
+import { type Rect, showsMuchOf } from './scene/rect-index.ts';
 import { createSurfaceStore, type SurfaceStore } from './scene/surface-state.ts';
 
 export interface SurfaceElements extends RasterElements {
@@ -220,6 +222,7 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
 
   /** The canvases of a project share one stored view, and the last one may have been worked on elsewhere. */
   function showSomething(): void {
+    const isOfAnother = takesOverView(first.projectId, first.doc.canonicalCanvasId ?? '');
     const { live, surfaceSize: size } = camera;
     if (scene.cards.length === 0) {
       camera.change({ ...live, zoom: 1 }, false);
@@ -227,7 +230,8 @@ export function createCanvasEngine(elements: SurfaceElements, first: EnginePrope
     }
     const { x, y, width, height } = visibleCanvasBox(live, size);
     const view = { left: x, top: y, right: x + width, bottom: y + height };
-    if (width <= 0 || height <= 0 || scene.query(view).length > 0) return;
+    const isSeen = (card: Rect) => !isOfAnother || showsMuchOf(view, card);
+    if (width <= 0 || height <= 0 || scene.query(view).some(isSeen)) return;
     const box = boxAround(scene.cards.map((card) => ({ ...card, x: card.left, y: card.top })));
     camera.change(viewportFitting(box, size, marginAround(box, size), first.zoomLimits?.minZoom), false);
   }

@@ -71,6 +71,14 @@ export function rectsMeet(one: Rect, other: Rect): boolean {
   );
 }
 
+/** Half of it, or so much that it fills a good part of the view. An edge tells nobody what stands there. */
+export function showsMuchOf(view: Rect, rect: Rect): boolean {
+  const width = Math.min(view.right, rect.right) - Math.max(view.left, rect.left);
+  const height = Math.min(view.bottom, rect.bottom) - Math.max(view.top, rect.top);
+  const areaOf = ({ left, top, right, bottom }: Rect) => (right - left) * (bottom - top);
+  return width > 0 && height > 0 && width * height >= Math.min(areaOf(rect) / 2, areaOf(view) / 4);
+}
+
 export const containsRect = (outer: Rect, inner: Rect): boolean =>
   outer.left <= inner.left &&
   outer.top <= inner.top &&

@@ -75,6 +75,7 @@ function coveredBelow(container: Element | null, controls: string): number {
 const viewports = new Map<string, CanvasViewport>();
 const listeners = new Map<string, Set<() => void>>();
 const sources = new Map<string, CanvasViewportSource>();
+const shownCanvases = new Map<string, string>();
 
 export function ensureCanvasViewport(projectId: string, initial: CanvasViewport): CanvasViewport {
   const known = viewports.get(projectId);
@@ -102,6 +103,13 @@ export function subscribeCanvasViewport(projectId: string, listener: () => void)
     group.delete(listener);
     if (group.size === 0 && listeners.get(projectId) === group) listeners.delete(projectId);
   };
+}
+
+/** A canvas is shown now. True when the project's view was left on another one: nobody has chosen it for this one. */
+export function takesOverView(projectId: string, canvasId: string): boolean {
+  const before = shownCanvases.get(projectId);
+  shownCanvases.set(projectId, canvasId);
+  return before !== undefined && before !== canvasId;
 }
 
 export function registerCanvasViewportSource(projectId: string, source: CanvasViewportSource): () => void {
