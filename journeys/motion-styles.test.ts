@@ -1,5 +1,7 @@
 // A style of a motion skill is watched, changed, and handed to the agent.
 import assert from 'node:assert/strict';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
@@ -10,7 +12,7 @@ import { until } from './until.ts';
 
 const endpoint = await startChatEndpoint();
 after(() => endpoint.close());
-const { page } = await applicationCanvas({ after });
+const { page, setup } = await applicationCanvas({ after });
 await chooseStandIn(page, endpoint);
 
 const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]`).click();
@@ -72,7 +74,14 @@ async function openStyle(skill = 'mg-styles-15'): Promise<void> {
 
 test('the endpoint gets the style and the changed drawing; who leaves before sends nothing', async () => {
   await install('mg-styles-15');
+  // One that came with somebody's projects hands nothing to the agent until it is switched on.
+  const skills = join(setup.folder, 'profile/Fabrio/projects/.quillion/skills');
+  const theirs = join(skills, 'video-shotcraft');
+  cpSync(join(skills, 'mg-styles-15'), theirs, { recursive: true });
+  const text = readFileSync(join(theirs, 'SKILL.md'), 'utf8');
+  writeFileSync(join(theirs, 'SKILL.md'), text.replace('mg-styles-15', 'video-shotcraft'));
   await openStyle();
+  assert.equal(await page.$('[data-motion-card^="video-shotcraft"]'), null);
   const frame = () =>
     page.$eval('.ui-dialog .motion-preview', (canvas) => (canvas as HTMLCanvasElement).toDataURL());
   const first = await frame();

@@ -46,7 +46,8 @@ function runsIn(text: string) {
 const markOf = (run: { readonly words: readonly string[] }): string =>
   sha256Hex(run.words.join(' ')).slice(0, 8);
 
-function notePasted(text: string): void {
+/** Also what a press of his has put into a message, and others have written. */
+export function notePasted(text: string): void {
   const runs = hasLines(text) ? runsIn(text) : [];
   if (runs.length === 0) return;
   const step = Math.ceil(runs.length / MOST_RUNS);

@@ -89,6 +89,16 @@ export async function readSkillFile(name: string, path: string): Promise<string>
   return textOf(objectOf(await backend.skillFileContent({ name, path })).content);
 }
 
+/** Whether others have written what agents are told of it, as on a market. */
+export async function isStyleOfOthers(
+  name: string,
+  { indexPath, recipePath, editablePath, scenePath }: MotionStyleCard,
+): Promise<boolean> {
+  const paths = [indexPath, recipePath, editablePath, scenePath].filter(isNonBlank);
+  const read = await Promise.all(paths.map((path) => getLocalBackend().skillFileContent({ name, path })));
+  return read.some((file) => objectOf(file).ofOthers === true);
+}
+
 export async function loadMotionSkillResources(name: string): Promise<MotionStyleCard[]> {
   if (MOTION_SKILLS.find((known) => known.name === name)?.useCatalogPreview) {
     const { title, cover, video } = presentSkill(name);

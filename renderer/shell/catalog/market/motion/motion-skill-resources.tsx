@@ -71,8 +71,13 @@ export function MotionSkillResources({ target, onDone }: { target: MotionTarget;
   useEffect(() => {
     let isOver = false;
     const load = async () => {
-      const answer = (await getLocalBackend().skillCatalog()) as { skills: { name: string }[] } | undefined;
-      const installed = (answer?.skills ?? []).filter(({ name }) => isMotionSkill(name));
+      const answer = (await getLocalBackend().skillCatalog()) as
+        | { skills: { name: string; isForeign?: true }[] }
+        | undefined;
+      // One that came with somebody's projects tells agents nothing until its user switches it on.
+      const installed = (answer?.skills ?? []).filter(
+        ({ name, isForeign }) => isMotionSkill(name) && !isForeign,
+      );
       const found = await Promise.allSettled(
         installed.map(async ({ name }) =>
           (await loadMotionSkillResources(name)).map((card) => motionResourceCardKey(name, card)),
