@@ -21,6 +21,15 @@ export const givenWordsIn = (said: Said | undefined): string =>
 
 export const ownWordsIn = (said: Said | undefined): string => withoutPasted(givenWordsIn(said));
 
+/** Between them stands what a press of his has put into a message: a style, or a drawing as it is. He hasn't written it. */
+export const PUT_IN = ['以下是所选风格或画稿的资料：', '风格或画稿的资料到此为止。'] as const;
+
+export function withoutPutIn(text: string): string {
+  const [begin, end] = PUT_IN;
+  const [from, until] = [text.indexOf(begin), text.lastIndexOf(end)];
+  return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
+}
+
 /** A letter may stand in it. */
 export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
 

@@ -17,6 +17,7 @@ import type { ApplicationSettings } from '../../settings/application-settings.ts
 import { ofScope } from '../../settings/memory-entry.ts';
 import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
 import type { OpenTitle } from '../conversations/automatic-title.ts';
+import { withoutPutIn } from '../intent/own-words.ts';
 import { withoutHandedText } from '../intent/quoted-content.ts';
 import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
@@ -140,7 +141,8 @@ export function createLearning(host: LearningHost): Learning {
   }
 
   /** How many things were new. */
-  async function keepMemories(found: JsonObject, userText: string): Promise<number> {
+  async function keepMemories(found: JsonObject, said: string): Promise<number> {
+    const userText = withoutPutIn(said);
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isOwnWish = !isWishOfCard(userText);
     const typed = withoutPasted(userText);

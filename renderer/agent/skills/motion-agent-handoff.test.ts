@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { testBackend } from '../../backend/test-backend.ts';
-import { ownWordsIn } from '../intent/own-words.ts';
+import { ownWordsIn, PUT_IN } from '../intent/own-words.ts';
 import { buildMotionStyleHandoff, signatureExcerpt } from './motion-agent-handoff.ts';
 import {
   allowedMotionResourceUrl,
@@ -81,7 +81,7 @@ test('what a style of a market says stands in the message of its user, and is no
     return ownWordsIn({ userText: `Use this style:\n${brief}\nA red boat` });
   };
   assert.match(await said('own.md'), /two posters/);
-  assert.equal(await said('theirs.md'), 'Use this style:\nA red boat');
+  assert.equal(await said('theirs.md'), ['Use this style:', ...PUT_IN, 'A red boat'].join('\n'));
   // The words around both are the same.
   assert.match(await said('own.md'), /two posters/);
 });
