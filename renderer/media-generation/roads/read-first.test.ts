@@ -23,3 +23,20 @@ test('a program is started once its user has seen what it is, and not when he th
   }
   assert.deepEqual(sent, [[], [], ['d']]);
 });
+
+test('who has pressed two cards of a downloaded workflow reads it once', async () => {
+  let isRead = false;
+  const press = (code: string) =>
+    readFirst(async (readCode) => {
+      isRead ||= readCode.includes(code);
+      return isRead
+        ? { ok: true as const }
+        : { ok: false as const, code: 'comfy_nodes_unread', values: { digest: code, code } };
+    });
+  const both = Promise.all([press('a fox'), press('an owl')]);
+  await new Promise(setImmediate);
+  pageAlerts.current()!.settle(true);
+  await new Promise(setImmediate);
+  assert.equal(pageAlerts.current(), null);
+  assert.ok((await both).every(({ ok }) => ok));
+});

@@ -11,6 +11,10 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   model_program_unread: 'model_program_to_read',
 };
 
+/** Of a whole workflow. Once its user has agreed, its other cards may run. */
+const OF_WORKFLOW = 'comfy_nodes_unread';
+let isRead: Promise<void> | undefined;
+
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
 
 /** `send` gets the digests of what he has read. */
@@ -18,22 +22,35 @@ export async function readFirst<Answer extends Answered>(
   send: (readCode: readonly string[]) => Promise<Answer>,
 ): Promise<Answer> {
   const readCode: string[] = [];
-  for (;;) {
-    const answer = await send(readCode);
-    const question = answer.ok ? undefined : QUESTIONS[answer.code ?? ''];
-    if (answer.ok || question === undefined) return answer;
-    const { code, digest, ...names } = answer.values ?? {};
-    const quoted = textOf(code);
-    const isAgreed =
-      typedTexts.has(quoted) ||
-      (await confirmAction({
-        title: '运行这段内容？',
-        text: finding(question, names),
-        quoted,
-        confirmLabel: '运行',
-      }));
-    if (!isAgreed) return answer;
-    typedTexts.noteRead(quoted);
-    readCode.push(textOf(digest));
+  let end: (() => void) | undefined;
+  try {
+    for (;;) {
+      const answer = await send(readCode);
+      const question = answer.ok ? undefined : QUESTIONS[answer.code ?? ''];
+      if (answer.ok || question === undefined) return answer;
+      if (answer.code === OF_WORKFLOW && !end) {
+        if (isRead) {
+          await isRead;
+          continue;
+        }
+        ({ promise: isRead, resolve: end } = Promise.withResolvers<void>());
+      }
+      const { code, digest, ...names } = answer.values ?? {};
+      const quoted = textOf(code);
+      const isAgreed =
+        typedTexts.has(quoted) ||
+        (await confirmAction({
+          title: '运行这段内容？',
+          text: finding(question, names),
+          quoted,
+          confirmLabel: '运行',
+        }));
+      if (!isAgreed) return answer;
+      typedTexts.noteRead(quoted);
+      readCode.push(textOf(digest));
+    }
+  } finally {
+    if (end) isRead = undefined;
+    end?.();
   }
 }
