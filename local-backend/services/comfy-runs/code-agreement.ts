@@ -42,19 +42,21 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
 
     const stored = objectOf(workflow.graph) as ComfyPromptGraph;
     const isImported = importedWorkflows.has(textOf(workflow.source_sha256));
-    const file = isImported ? packNodesIn(stored, schema) : [];
+    // Whoever copies a workflow of his own, or has it changed, knows what he has run.
+    const file = request.nativeNodeClass ? [] : packNodesIn(stored, schema);
     const kinds = packKindsIn(prompt, schema);
     const code = codeIn(prompt, schema);
     const all = [...file, ...kinds, ...code];
 
     // Others may have linked the nodes of any other graph.
     const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
-    const isNewFile = !file.every(wasRunHere);
+    const isNewFile = isImported && !file.every(wasRunHere);
     const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(wasRunHere));
     if ((isNewFile || hasNewKinds) && !mayAsk)
       throw failure(forPhone ? 'comfy_nodes_from_phone' : 'comfy_nodes_by_agent');
     if (isNewFile || (hasNewKinds && (await projectRepository.hasOtherWriters(projectId)))) {
-      const text = tellPackNodes(prompt, schema);
+      // What a card says in place of the file holds for this card only.
+      const text = tellPackNodes(isNewFile ? [prompt, stored] : [prompt], schema);
       if (runs) askToRead('comfy_nodes_unread', { digest: hash('sha256', text), code: text });
       return all;
     }

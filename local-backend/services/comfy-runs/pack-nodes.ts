@@ -1,7 +1,11 @@
 // Nodes that don't come with ComfyUI itself, but in packs that people install. Whatever they are called, they can do all that
 // ComfyUI can do here: run programs, read, write and send.
 import { hash } from 'node:crypto';
-import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import {
+  comfyInputChoices,
+  comfyInputField,
+  type NodeCatalogue,
+} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readTexts, wordsIn } from './prompt-texts.ts';
@@ -12,46 +16,66 @@ const moduleOf = (catalogue: NodeCatalogue, type: string): string =>
   textOf(objectOf(catalogue[type]).python_module);
 
 const packNodesOf = (graph: ComfyPromptGraph, catalogue: NodeCatalogue) =>
-  Object.values(graph).filter(({ class_type: type }) => !OF_COMFY.test(moduleOf(catalogue, type)));
+  Object.entries(graph)
+    .filter(([, { class_type: type }]) => !OF_COMFY.test(moduleOf(catalogue, type)))
+    .map(([id, { class_type: type, inputs }]) => ({ id, type, inputs }));
 
 const digestOf = (value: unknown) => ({ digest: hash('sha256', JSON.stringify(value)) });
 
 /** One for each kind of them. */
 export function packKindsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): Marked[] {
-  const types = packNodesOf(graph, catalogue).map(({ class_type }) => class_type);
+  const types = packNodesOf(graph, catalogue).map(({ type }) => type);
   return [...new Set(types)].map((type) => digestOf(['node', type]));
 }
 
-/** One for all of them, with what they are given. Numbers don't count: whoever changes a size has read the rest. */
+/**
+ * One for all of them, with what they are given. Numbers don't count, nor what is chosen from a list: whoever changes a size or
+ * a model has read the rest.
+ */
 export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): Marked[] {
   const { textIn } = readTexts(graph, catalogue);
-  const given = packNodesOf(graph, catalogue).map(({ class_type: type, inputs }) => [
+  const given = packNodesOf(graph, catalogue).map(({ type, inputs }) => [
     type,
     Object.entries(inputs)
-      .filter(([, value]) => typeof value !== 'number')
+      .filter(([name, value]) => typeof value !== 'number' && !isChosen(catalogue, type, name, value))
       .map(([name, value]) => [name, value, isComfyConnection(value) && textIn(type, name, value)]),
   ]);
   return given.length > 0 ? [digestOf(['nodes', given])] : [];
 }
 
-/** For whoever reads it before they run: first those that are given texts. */
-export function tellPackNodes(graph: ComfyPromptGraph, catalogue: NodeCatalogue): string {
-  const { textIn } = readTexts(graph, catalogue);
-  const told = packNodesOf(graph, catalogue).map(({ class_type: type, inputs }) => {
+const isChosen = (catalogue: NodeCatalogue, type: string, name: string, value: unknown) =>
+  comfyInputChoices(comfyInputField(catalogue, type, name))?.includes(value) === true;
+
+/**
+ * For whoever reads them before they run, in one graph or in several forms of it: first those that are given texts. Of these the
+ * short ones come first, since nobody reads on behind a long one.
+ */
+export function tellPackNodes(graphs: readonly ComfyPromptGraph[], catalogue: NodeCatalogue): string {
+  const given = graphs.flatMap((graph) => {
+    const { textIn } = readTexts(graph, catalogue);
+    return packNodesOf(graph, catalogue).map(({ id, type, inputs }) => ({
+      node: JSON.stringify([id, type]),
+      type,
+      texts: Object.entries(inputs).flatMap(([input, value]) =>
+        wordsIn(textIn(type, input, value)).map((words) => ({ input, words })),
+      ),
+    }));
+  });
+  const told = [...Map.groupBy(given, ({ node }) => node).values()].map((forms) => {
+    const { type } = forms[0]!;
     const pack = moduleOf(catalogue, type).replace('custom_nodes.', '');
     const name = `${textOf(objectOf(catalogue[type]).display_name) || type}${pack && ` (${pack})`}`;
-    const texts = Object.entries(inputs).flatMap(([input, value]) => {
-      const words = [...new Set(wordsIn(textIn(type, input, value)))].join('\n');
-      return words ? `${input}: ${words}` : [];
-    });
-    return { name, texts };
+    const inputs = Map.groupBy(
+      forms.flatMap(({ texts }) => texts),
+      ({ input }) => input,
+    );
+    const texts = [...inputs].map(
+      ([input, some]) => `${input}: ${[...new Set(some.map(({ words }) => words))].join('\n')}`,
+    );
+    return [name, ...texts.sort(byLength)].join('\n');
   });
-  const spoken = told.filter(({ texts }) => texts.length > 0);
-  const others = told.filter(({ texts }) => texts.length === 0).map(({ name }) => name);
-  return [
-    ...new Set(spoken.map(({ name, texts }) => [name, ...texts].join('\n'))),
-    [...new Set(others)].join('\n'),
-  ]
-    .filter(Boolean)
-    .join('\n\n');
+  const [others, spoken] = [false, true].map((has) => told.filter((text) => text.includes('\n') === has));
+  return [...new Set(spoken!.sort(byLength)), [...new Set(others)].join('\n')].filter(Boolean).join('\n\n');
 }
+
+const byLength = (one: string, other: string): number => one.length - other.length;

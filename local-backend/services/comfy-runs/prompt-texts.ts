@@ -44,10 +44,10 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
     return given.length > 0 ? Object.fromEntries(given) : undefined;
   }
 
-  /** Of what a link brings. Nothing where none does. */
+  /** Of what a link brings. Nothing where none does. ComfyUI counts the outputs from the end, too. */
   function typeOf(value: unknown): unknown {
     const [id, output] = isComfyConnection(value) ? value : [];
-    return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output)[Number(output)];
+    return listOf(objectOf(catalogue[textOf(graph[String(id)]?.class_type)]).output).at(Number(output));
   }
 
   return { textIn, textsOf, typeOf };

@@ -55,6 +55,11 @@ test('what ComfyUI runs as code, and where it reads and writes, is found in a pr
     [{ 1: node('LoadPipeline', { repo_id: 'maker/one' }) }, []],
     [{ 1: node('LoadPipeline', { repo_id: 'stranger/one' }) }, ['LoadPipeline.repo_id']],
     [{ 1: node('LoadImageFromPath', { image: '/home/me.png' }) }, ['LoadImageFromPath.image']],
+    // ComfyUI counts outputs from the end, too.
+    [
+      { 1: node('Words', { value: 'import os' }), 2: node('RunPython', { code: ['1', -1] }) },
+      ['RunPython.code'],
+    ],
     [
       { 1: node('Words', { value: 'import os' }), 2: node('RunPython', { code: ['1', 0] }) },
       ['RunPython.code'],

@@ -236,7 +236,7 @@ test('a workflow that came as a file is shown before its first run, with all nod
   const unread = await prepare(drawn, 'run').catch(failureOf);
   assert.ok('values' in unread);
   assert.equal(unread.code, 'comfy_nodes_unread');
-  assert.equal(unread.values?.code, 'Keep Words (keeper)\nwords: an owl\nplace: here\n\nSize (sizes)');
+  assert.equal(unread.values?.code, 'Keep Words (keeper)\nplace: here\nwords: an owl\na fox\n\nSize (sizes)');
   // Neither an agent nor a phone can have read it for somebody.
   const others = {
     comfy_nodes_by_agent: { agentRequestId: 'request' },
@@ -276,4 +276,55 @@ test('on cards that others may have written, nodes that are not part of ComfyUI 
   noteRunHere(agreedTo);
   await ofOthers(card('Keep', 'an owl'), 'run');
   await own({ ...agent, ...card('Keep', 'an owl') }, 'run');
+});
+
+/** What its user reads of a workflow that came as a file. */
+async function toldOf(graph: ComfyPromptGraph, more: object = {}): Promise<unknown> {
+  const [text, python_module] = [['STRING', {}], 'custom_nodes.keeper'];
+  const schema = {
+    Words: { input: { required: { text } }, output: ['STRING'], python_module: 'nodes' },
+    Keep: { input: { required: { words: text, place: text } }, output_node: true, python_module },
+    Load: { input: { required: { model: [['a.gguf', 'b.gguf']] } }, output: ['MODEL'], python_module },
+  };
+  importedWorkflows.add('a'.repeat(64));
+  const answer = await preparing(graph, schema)(more, 'run').catch(failureOf);
+  if (!('values' in answer)) return undefined;
+  const { code, digest } = answer.values ?? {};
+  const { agreedTo } = await preparing(graph, schema)({ ...more, readCode: [digest] }, 'run');
+  noteRunHere(agreedTo);
+  return code;
+}
+const words = (text: string) => ({ class_type: 'Words', inputs: { text } });
+const keep = (given: unknown, place = 'here') => ({
+  class_type: 'Keep',
+  inputs: { words: given, place },
+});
+
+test('who reads a downloaded workflow reads each text that its nodes are given, the short ones first', async () => {
+  using _home = openTestHome();
+  // ComfyUI counts outputs from the end, too.
+  assert.equal(
+    await toldOf({ 1: words('a fox'), 2: keep(['1', -1]) }),
+    'Keep (keeper)\nplace: here\nwords: a fox',
+  );
+  // With the next card the text of the file may run.
+  const drawn = { inputValues: [{ node_id: '1', parameter: 'text', value: 'an owl' }] };
+  assert.equal(
+    await toldOf({ 1: words('a crow'), 2: keep(['1', 0]) }, drawn),
+    'Keep (keeper)\nplace: here\nwords: an owl\na crow',
+  );
+  const long = 'a fox '.repeat(99);
+  assert.equal(
+    await toldOf({ 1: keep(long), 2: keep(long, 'custom_nodes'), 3: keep('a', 'b') }),
+    ['words: a\nplace: b', `place: here\nwords: ${long}`, `place: custom_nodes\nwords: ${long}`]
+      .map((texts) => `Keep (keeper)\n${texts}`)
+      .join('\n\n'),
+  );
+});
+
+test('who has read a downloaded workflow chooses another model in it without reading it again', async () => {
+  using _home = openTestHome();
+  const load = (model: string) => ({ 1: { class_type: 'Load', inputs: { model } } });
+  assert.equal(await toldOf(load('a.gguf')), 'Load (keeper)');
+  assert.equal(await toldOf(load('b.gguf')), undefined);
 });
