@@ -2,6 +2,7 @@
 // panel was switched, and whether it would wipe out most of the canvas.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
 import { clone, equalJson, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { sameCanvasDocument, sameCanvasValue } from './canvas-values.ts';
 
 export interface CanvasDelta {
   readonly addedNodes: CanvasNode[];
@@ -92,15 +93,23 @@ export function isPresentationOnlyNodeUpdate(
   );
 }
 
-/** A canvas as people see it: what a closed tool keeps shows nowhere. A card that edits by itself shows its settings always. */
-export const withoutClosedTools = (document: CanvasDocument): CanvasDocument => ({
-  ...document,
-  nodes: document.nodes.map((node) => {
-    const { editorSettings, ...data } = node.data;
-    if (data.editorTool || data.mediaActionId || !(editorSettings || data.editorRecipeActionId)) return node;
-    return { ...node, data: withoutPresentation(data) as JsonObject };
-  }),
-});
+/** Whether people see the same canvas: what a closed tool keeps shows nowhere. */
+export function looksTheSame(one: CanvasDocument, other: CanvasDocument): boolean {
+  const isSeenAlike = (node: CanvasNode, index: number) =>
+    node === other.nodes[index] || sameCanvasValue(asSeen(node), asSeen(other.nodes[index]!));
+  return (
+    one.nodes.length === other.nodes.length &&
+    one.nodes.every(isSeenAlike) &&
+    sameCanvasDocument({ ...one, nodes: [] }, { ...other, nodes: [] })
+  );
+}
+
+/** A card that edits by itself shows its settings always. */
+function asSeen(node: CanvasNode): CanvasNode {
+  const { editorSettings, ...data } = node.data;
+  if (data.editorTool || data.mediaActionId || !(editorSettings || data.editorRecipeActionId)) return node;
+  return { ...node, data: withoutPresentation(data) as JsonObject };
+}
 
 /** Compares in place: documents may be large, and this runs for many writes. */
 export function sameDocumentOutsideNodes(before: unknown, after: unknown): boolean {

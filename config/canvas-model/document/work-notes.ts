@@ -55,9 +55,10 @@ function withMemoryAsShown(document: CanvasDocument, shown: CanvasDocument): Can
  * it, and what is left of the last attempt, stays.
  */
 export function withWorkAsShown(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
-  const now = nodesById(shown);
-  const nodes = document.nodes.map((node) => {
-    const current = now.get(node.id);
+  const nodes = document.nodes.map((node, index) => {
+    const there = shown.nodes[index];
+    const current = there?.id === node.id ? there : nodesById(shown).get(node.id);
+    if (current === node) return node;
     const notes = current ? notesBeside(node, current) : isUnderWay(node) && canRest(node) && atRest(node);
     if (!notes || equalJson(notes, notesOf(node))) return node;
     return { ...node, data: { ...withoutNotes(node).data, ...notes } };

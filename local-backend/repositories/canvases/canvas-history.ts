@@ -1,7 +1,6 @@
 // Undo and redo of one canvas: two lists of whole earlier documents, each possibly with the contents of text files.
 
-import { withoutClosedTools } from '../../../config/canvas-model/document/canvas-delta.ts';
-import { sameCanvasDocument } from '../../../config/canvas-model/document/canvas-values.ts';
+import { looksTheSame } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
@@ -173,7 +172,7 @@ function stepsUntilNow(store: ProjectStore, shown: CanvasDocument): StoredHistor
   let [document, entries, from] = [shown, future, future.length];
   try {
     while (entries.some(isTakenBack)) {
-      const next = newestReadable(store, entries);
+      const next = newestReadable(store, entries, document);
       document = withArrivals(store, next.document, document, next.left);
       entries = entriesBehind(store, entries, next);
       from = next.index;
@@ -235,8 +234,8 @@ function withArrived(
   shown: CanvasDocument,
   marks: Partial<StoredStep>,
 ): StoredHistoryEntry[] {
-  const { document: left } = resolveEntry(store, arrival);
-  const before = steppedDocument(resolveEntry(store, entry).document, shown, left);
+  const { document: left } = resolveEntry(store, arrival, shown);
+  const before = steppedDocument(resolveEntry(store, entry, shown).document, shown, left);
   const noted = isReadyForArrival(rest) || !isReference(entry) ? rest : [...rest, asArrival(entry)];
   return [...noted, { ...storedEntry(store, lastingForm(store, before, shown)), ...marks }];
 }
@@ -333,7 +332,7 @@ function canvasAfterSteps(store: ProjectStore, action: 'undo' | 'redo', steps: n
   let shown = requireSnapshot(store).stored.document;
   let entries = readStoredHistory(store)[SOURCES[action]];
   for (let taken = 0; taken < steps && entries.some(isStep); taken += 1) {
-    const next = newestReadable(store, entries);
+    const next = newestReadable(store, entries, shown);
     const stepped = withArrivals(store, next.document, shown, next.left);
     const isRefused = !isOfAgent(next.entry) && lostWork(shown, stepped).length > 0;
     if (isRefused || next.conflicts.length > 0) break;
@@ -390,6 +389,7 @@ export function canvasHistoryStep(
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
     const document = withoutReopenedTools(restored, current.stored.document);
+    store.documents.keep(document, current.stored.document);
     writeCanvasHistory(store, {
       ...history,
       [source]: rest,
@@ -424,7 +424,7 @@ function stepFrom(
 ) {
   let [from, ahead, byAgent] = [shown, entries, true];
   while (ahead.some(isStep)) {
-    const next = newestReadable(store, ahead);
+    const next = newestReadable(store, ahead, from);
     const stepped = withArrivals(store, next.document, from, next.left);
     const rest = entriesBehind(store, ahead, next);
     byAgent &&= isOfAgent(next.entry);
@@ -432,10 +432,7 @@ function stepFrom(
       isTakenByAgent ||
       next.conflicts.length > 0 ||
       pinnedVersions(next.entry) !== undefined ||
-      !sameCanvasDocument(
-        withoutClosedTools(withoutReopenedTools(stepped, shown)),
-        withoutClosedTools(shown),
-      );
+      !looksTheSame(withoutReopenedTools(stepped, shown), shown);
     if (isShown) return { ...next, stepped, rest, byAgent };
     [from, ahead] = [stepped, rest];
   }
@@ -476,7 +473,8 @@ function withoutReopenedTools(document: CanvasDocument, shown: CanvasDocument): 
     const { editorTool: _tool, ...data } = node.data;
     return { ...node, data };
   };
-  return { ...document, nodes: document.nodes.map(closed) };
+  const nodes = document.nodes.map(closed);
+  return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
 }
 
 /** Media that were missing when the step was recorded may be there again. */
@@ -532,14 +530,14 @@ function storedEntry(
 }
 
 /** A step whose file was lost or damaged is passed over, or nobody would come to those behind it any more. */
-function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[]) {
+function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[], from: CanvasDocument) {
   let failure: unknown;
   for (const [index, entry] of [...entries.entries()].reverse()) {
     if (isArrival(entry)) continue;
     try {
       const next = entries[index + 1];
-      const left = next && isArrival(next) ? resolveEntry(store, next).document : undefined;
-      return { index, entry, ...resolveEntry(store, entry), left };
+      const left = next && isArrival(next) ? resolveEntry(store, next, from).document : undefined;
+      return { index, entry, ...resolveEntry(store, entry, from), left };
     } catch (error) {
       if (!isDamage(error)) throw error;
       console.error('PROJECT_HISTORY_STEP_DAMAGED', store.projectId, error);
@@ -552,8 +550,12 @@ function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntr
 const isDamage = (error: unknown): boolean =>
   errorCode(error) === 'ENOENT' || messageOf(error).startsWith('project_payload_');
 
-function resolveEntry(store: ProjectStore, entry: StoredHistoryEntry) {
-  const original = store.payloadFiles.read(JSON.stringify(entry)) as CanvasDocument;
+/** Shares with `near`, if that is given, what both have in common. */
+function resolveEntry(store: ProjectStore, entry: StoredHistoryEntry, near?: CanvasDocument) {
+  const column = JSON.stringify(entry);
+  const original = near
+    ? store.documents.readNear(column, near)
+    : (store.payloadFiles.read(column) as CanvasDocument);
   const { document, scriptMigration } = canonicalForm(store, original);
   return { original, document, conflicts: scriptMigration.conflicts };
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
-import { type DocumentBytes, documentBytes } from './document-bytes.ts';
+import { type DocumentBytes, documentBytes, documentNear } from './document-bytes.ts';
 
 const entry = (id: string, text = '') => ({ id, type: 'text', data: { text } });
 type Entry = ReturnType<typeof entry>;
@@ -26,7 +26,7 @@ const EDITS: ((list: Entry[], next: (below: number) => number) => Entry[])[] = [
   (list) => [...list, ...Array.from({ length: 4 }, (_, at) => entry(`more-${list.length}-${at}`))],
 ];
 
-test('after any row of edits the bytes are those of plain JSON', () => {
+test('after any row of edits the bytes are those of plain JSON, and are read as that', () => {
   for (let seed = 1; seed <= 200; seed += 1) {
     const next = random(seed);
     let document = { version: 10, title: '片场', nodes: [entry('a'), entry('b')], edges: [] as Entry[] };
@@ -42,6 +42,9 @@ test('after any row of edits the bytes are those of plain JSON', () => {
       const before = known && next(9) === 0 ? { bytes: known.bytes } : known;
       known = documentBytes(document as unknown as CanvasDocument, before);
       assert.equal(Buffer.from(known.bytes).toString(), json, `seed ${seed}, step ${step}`);
+      const read = documentNear(known.bytes, before ?? known);
+      assert.equal(JSON.stringify(read.document), json, `seed ${seed}, step ${step}`);
+      if (next(2) === 0) [document, known] = [read.document as unknown as typeof document, read];
     }
   }
 });
@@ -63,4 +66,18 @@ test('only what changed is written out', () => {
   const { bytes } = documentBytes(canvas(moved), first);
   assert.equal(written, 100);
   assert.equal(Buffer.from(bytes).toString(), JSON.stringify(canvas(moved)));
+});
+
+test('of an earlier version only what differs is read anew', () => {
+  const canvas = (nodes: Entry[]) => ({ title: '}"],', nodes, edges: [] }) as unknown as CanvasDocument;
+  const nodes = Array.from({ length: 100 }, (_, index) => entry(`n${index}`, TEXTS[index % 6]));
+  const shown = documentBytes(canvas(nodes));
+  const earlier = [entry('gone'), ...nodes.slice(2, 50), entry('n50', '"]},'), ...nodes.slice(51).reverse()];
+  const { document } = documentNear(documentBytes(canvas(earlier)).bytes, shown);
+  assert.deepEqual(document, canvas(earlier));
+  const isNew = (node: unknown) => !nodes.includes(node as Entry);
+  assert.deepEqual(
+    document.nodes.filter(isNew).map(({ id }) => id),
+    ['gone', 'n50'],
+  );
 });

@@ -10,6 +10,9 @@ export interface DocumentBytes {
   readonly edges?: ListPlaces;
 }
 
+const [QUOTE, COMMA, BACKSLASH] = [0x22, 0x2c, 0x5c];
+const [OPENING_BRACE, CLOSING_BRACE, OPENING_BRACKET, CLOSING_BRACKET] = [0x7b, 0x7d, 0x5b, 0x5d];
+
 interface ListPlaces {
   readonly entries: readonly { id: string }[];
   /** Where each entry begins. One more stands for the end: it lies behind the closing bracket as others do behind a comma. */
@@ -31,6 +34,113 @@ export function documentBytes(document: CanvasDocument, before?: DocumentBytes):
   }
   pieces.addText('}');
   return { bytes: pieces.join(), ...lists };
+}
+
+/**
+ * The document that these bytes hold, and where its nodes and edges stand in them. Two versions of a canvas differ in a few of thousands:
+ * what `near` holds as well is the same object, and isn't parsed again.
+ */
+export function documentNear(
+  bytes: Uint8Array,
+  near: DocumentBytes,
+): DocumentBytes & { document: CanvasDocument } {
+  const json = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
+  const lists: { nodes?: ListPlaces; edges?: ListPlaces } = {};
+  let outside = '';
+  let [read, at] = [0, 1];
+  while (json[at] === QUOTE) {
+    const colon = endOfText(json, at);
+    const name = json.toString('utf8', at + 1, colon - 1);
+    at = colon + 1;
+    if ((name === 'nodes' || name === 'edges') && json[at] === OPENING_BRACKET) {
+      outside += json.toString('utf8', read, at + 1);
+      const list = readList(json, at + 1, near[name], near.bytes);
+      lists[name] = list;
+      read = list.starts.at(-1)! - 1;
+      at = read + 1;
+    } else at = endOfValue(json, at);
+    at += 1;
+  }
+  const document = JSON.parse(outside + json.toString('utf8', read));
+  for (const [name, { entries }] of Object.entries(lists)) document[name] = entries.slice();
+  return { document, bytes, ...lists };
+}
+
+function readList(
+  json: Buffer,
+  start: number,
+  near: ListPlaces = { entries: [], starts: new Uint32Array(1) },
+  nearBytes: Uint8Array,
+): ListPlaces {
+  const entries: { id: string }[] = [];
+  const starts: number[] = [];
+  let places: Map<string, number> | undefined;
+  let at = start;
+  /** Whether so many entries of the other document stand here as well. */
+  const isHere = (first: number, count: number) => {
+    const [from, to] = [near.starts[first]!, near.starts[first + count]! - 1];
+    const end = at + to - from;
+    const isEnd = json[end] === COMMA || json[end] === CLOSING_BRACKET;
+    return isEnd && json.compare(nearBytes, from, to, at, end) === 0;
+  };
+  const share = (first: number, count: number) => {
+    const shift = at - near.starts[first]!;
+    for (let place = first; place < first + count; place += 1) {
+      entries.push(near.entries[place]!);
+      starts.push(near.starts[place]! + shift);
+    }
+    at = near.starts[first + count]! + shift;
+  };
+
+  let expected = 0;
+  while (json[at - 1] !== CLOSING_BRACKET && json[at] !== CLOSING_BRACKET) {
+    let count = near.entries.length - expected;
+    while (count > 0 && !isHere(expected, count)) count >>= 1;
+    if (count > 0) {
+      share(expected, count);
+      expected += count;
+      continue;
+    }
+    const end = endOfValue(json, at);
+    const entry = JSON.parse(json.toString('utf8', at, end));
+    if (near.entries[expected]?.id === entry?.id) expected += 1;
+    else {
+      places ??= new Map(near.entries.map(({ id }, place) => [id, place]));
+      const place = places.get(entry?.id);
+      if (place !== undefined && isHere(place, 1)) {
+        share(place, 1);
+        expected = place + 1;
+        continue;
+      }
+    }
+    entries.push(entry);
+    starts.push(at);
+    at = end + 1;
+  }
+  starts.push(entries.length > 0 ? at : at + 1);
+  return { entries, starts: Uint32Array.from(starts) };
+}
+
+/** Where the comma or bracket behind the value stands. */
+function endOfValue(json: Buffer, start: number): number {
+  let depth = 0;
+  for (let at = start; at < json.length; at += 1) {
+    const byte = json[at];
+    if (byte === QUOTE) at = endOfText(json, at) - 1;
+    else if (byte === OPENING_BRACE || byte === OPENING_BRACKET) depth += 1;
+    else if (depth === 0 && (byte === COMMA || byte === CLOSING_BRACE || byte === CLOSING_BRACKET)) return at;
+    else if (byte === CLOSING_BRACE || byte === CLOSING_BRACKET) depth -= 1;
+  }
+  return json.length;
+}
+
+function endOfText(json: Buffer, start: number): number {
+  for (let at = json.indexOf(QUOTE, start + 1); at > 0; at = json.indexOf(QUOTE, at + 1)) {
+    let escapes = 0;
+    while (json[at - 1 - escapes] === BACKSLASH) escapes += 1;
+    if (escapes % 2 === 0) return at + 1;
+  }
+  return json.length;
 }
 
 function addList(

@@ -8,7 +8,7 @@ import { requireSoundDocument } from '../../../config/canvas-model/document/docu
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { textOfJson } from '../../../config/contracts/transfer/lazy-document.ts';
 import type { PayloadFileReference, PayloadFiles } from '../database/payload-files.ts';
-import { type DocumentBytes, documentBytes } from './document-bytes.ts';
+import { type DocumentBytes, documentBytes, documentNear } from './document-bytes.ts';
 import { createSharedMemoryNotice } from './shared-memory.ts';
 
 /** A document that nobody changes any more, with the bytes of its compact JSON. Parse them for a copy of one's own. */
@@ -22,6 +22,8 @@ export const documentIn = (bytes: Uint8Array): CanvasDocument => JSON.parse(text
 export interface StoredDocuments {
   /** Resolves the text of a database column: a reference to a payload file, or the document itself. Validated. */
   read(column: string): StoredDocument;
+  /** As it was stored, not validated. What it has in common with `near`, which was read or kept here, is shared with that. */
+  readNear(column: string, near: CanvasDocument): CanvasDocument;
   /**
    * Validates a document that its maker never changes again, and takes it over. Writing it out costs little when the one
    * that it was made from is given, and was kept too.
@@ -36,6 +38,8 @@ export interface StoredDocuments {
 // Of documents that nobody changes any more: those with bytes are validated.
 const encoded = new WeakMap<object, DocumentBytes>();
 const handedOver = new WeakSet<object>();
+// Of documents that were read and not validated.
+const unproven = new WeakMap<object, DocumentBytes>();
 const noteSharedMemory = createSharedMemoryNotice();
 
 /** The JSON of a document that a store keeps; nothing for one that its holder may still change. */
@@ -78,7 +82,7 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
     let known = encoded.get(document);
     if (!known) {
       keepNodesById(document, requireSoundDocument(document));
-      known = documentBytes(document, before && encoded.get(before));
+      known = documentBytes(document, unproven.get(document) ?? (before && encoded.get(before)));
       encoded.set(document, known);
       noteSharedMemory(known.bytes.length);
     }
@@ -92,6 +96,16 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
       if (known) return remember(digest, known);
       const stored = keep(JSON.parse(payloadFiles.readText(column)));
       return digest ? remember(digest, stored) : stored;
+    },
+
+    readNear(column: string, near: CanvasDocument) {
+      const places = encoded.get(near) ?? unproven.get(near);
+      const bytes = places?.nodes && payloadFiles.readBytes(column);
+      const read = bytes && documentNear(bytes, places);
+      const document = read ? read.document : (payloadFiles.read(column) as CanvasDocument);
+      if (read) unproven.set(document, read);
+      handOver(document);
+      return document;
     },
 
     keep,

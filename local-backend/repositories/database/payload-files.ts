@@ -190,6 +190,12 @@ export class PayloadFiles {
     return isPayloadReference(value) ? this.#readFile(value) : column;
   }
 
+  /** The same as it was stored; nothing for an inline column. */
+  readBytes(column: string): Uint8Array | undefined {
+    const value: unknown = JSON.parse(column);
+    return isPayloadReference(value) ? this.#readBytes(value) : undefined;
+  }
+
   /** When the file that a column refers to was written; null for an inline column. */
   storedAt(column: string): number | null {
     const value: unknown = JSON.parse(column);
