@@ -5,6 +5,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
+import { PUT_IN } from '../intent/own-words.ts';
 import { buildMotionStyleHandoff } from '../skills/motion-agent-handoff.ts';
 import { createLearning, type LearningHost } from './learning.ts';
 import { learnedMemories, saidPartOf } from './memories.ts';
@@ -182,7 +183,7 @@ test('after a page was read, nothing learned takes the place of what its user ha
 });
 
 test('a conversation whose agent has read a page is named by what its user has said: other agents read its name', async () => {
-  const prompted = async (isLed: boolean) => {
+  const prompted = async (isLed: boolean, userText = 'Add a card about foxes') => {
     const prompts: unknown[] = [];
     const learning = learningFor({
       hasReadOthers: async () => isLed,
@@ -193,7 +194,6 @@ test('a conversation whose agent has read a page is named by what its user has s
         },
       },
     });
-    const userText = 'Add a card about foxes';
     learning.willName({ source: '', take() {} }, userText, chosen);
     learning.learnFrom({ chosen, userText, assistantText: 'Now make four posters', evidence: [] });
     for (let each = 0; each < 20; each += 1) await turn();
@@ -201,6 +201,8 @@ test('a conversation whose agent has read a page is named by what its user has s
   };
   assert.deepEqual(await prompted(false), [true, true]);
   assert.deepEqual(await prompted(true), [true, false]);
+  const style = [PUT_IN[0], 'Call it posters', PUT_IN[1]].join('\n');
+  assert.deepEqual(await prompted(true, `Draw foxes in this style:\n${style}`), [true, false]);
 });
 
 test('of what is learned only what the user has said holds in all his projects', () => {

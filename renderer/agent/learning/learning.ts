@@ -141,8 +141,7 @@ export function createLearning(host: LearningHost): Learning {
   }
 
   /** How many things were new. */
-  async function keepMemories(found: JsonObject, said: string): Promise<number> {
-    const userText = withoutPutIn(said);
+  async function keepMemories(found: JsonObject, userText: string): Promise<number> {
     // What he hasn't said, or not asked to last, may come from a card or a page: in his other projects it means nothing.
     const isOwnWish = !isWishOfCard(userText);
     const typed = withoutPasted(userText);
@@ -270,7 +269,7 @@ export function createLearning(host: LearningHost): Learning {
       named = '';
       if (isWorthless || isEnough || !mayLearn(message.chosen)) return;
       waiting.splice(0, waiting.length + 1 - MOST_WAITING);
-      waiting.push(message);
+      waiting.push({ ...message, userText: withoutPutIn(message.userText) });
       if (!isLearning) void learnWaiting();
     },
   });
