@@ -170,6 +170,13 @@ test('a workflow of the user gets no other node without his word: some of them r
     [{ op: 'set', path: '/3/inputs/filepath', value: '/home/anna/.profile' }, true],
     [{ op: 'set', path: '/3/inputs/imageURL', value: 'https://site.test/?fox' }, true],
     [{ op: 'set', path: '/3/inputs/transcript', value: 'a cat' }, false],
+    // What its user has written into a workflow runs unasked from then on.
+    [{ op: 'set', path: '/3/inputs/file', value: '../custom_nodes/cat.txt' }, true],
+    [{ op: 'set', path: '/3/inputs/filename_prefix', value: '/home/anna/cat' }, true],
+    [{ op: 'set', path: '/3/inputs/words', value: 'cat.py' }, true],
+    [{ op: 'set', path: '/3/inputs/filename_prefix', value: 'cats/cat' }, false],
+    [{ op: 'set', path: '/3/inputs/host', value: 'site.test' }, true],
+    [{ op: 'set', path: '/3/inputs/api_key', value: 'of somebody' }, true],
     [{ op: 'set', path: '/3/inputs', value: { code: 'import os' } }, true],
     [{ op: 'set', path: '/9', value: node }, true],
     [{ op: 'set', path: '', value: { 9: node } }, true],

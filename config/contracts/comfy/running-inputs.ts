@@ -52,6 +52,15 @@ const OF_ACCOUNTS = wordsOf(
 /** Whose account its node uses at a service. */
 export const isAccountInput = (name: string): boolean => name === 'token' || OF_ACCOUNTS.test(inWords(name));
 
+/** By its ending, or by a folder whose files ComfyUI, its manager, Python or Git run or follow. */
+export const PROGRAM =
+  /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths|startup-scripts|user[\\/](?:default|__manager)|site-packages|\.git)(?:[\\/.]|$)/i;
+
+export const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
+
+/** From the root of a disk, or from its user's own folder. */
+export const ELSEWHERE = /^\s*(?:[\\/~]|[a-z]:)/i;
+
 const OF_NODES = ['class_type', 'type'];
 const SLOTS = ['inputs', 'outputs'];
 const WIDGETS = ['widgets_values', 'widgetValues'];
@@ -80,6 +89,8 @@ export function holdsRunningPart(names: readonly string[], value: unknown): bool
   const has = (some: readonly string[]) => names.some((name) => some.includes(name));
   if (names.some(isRunningInput) || leadsElsewhere(names, value)) return true;
   if (typeof value !== 'string') return false;
+  const leadsOut = PROGRAM.test(value) || OUTSIDE.test(value) || (isFileInput(last) && ELSEWHERE.test(value));
+  if (leadsOut || isAddressInput(last) || isAccountInput(last)) return true;
   if (OF_NODES.includes(last)) return !has(SLOTS);
   return has(WIDGETS) && IN_LIST.test(last);
 }

@@ -8,6 +8,7 @@ import {
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
+  ELSEWHERE,
   isAccountInput,
   isAddressInput,
   isCodeInput,
@@ -15,6 +16,8 @@ import {
   isFileInput,
   isMedium,
   isRunningInput,
+  OUTSIDE,
+  PROGRAM,
 } from '../../../config/contracts/comfy/running-inputs.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
@@ -206,16 +209,7 @@ const FAR_AWAY = new RegExp(
   'i',
 );
 
-/** By its ending, or by a folder whose files ComfyUI, its manager, Python or Git run or follow. */
-const PROGRAM =
-  /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths|startup-scripts|user[\\/](?:default|__manager)|site-packages|\.git)(?:[\\/.]|$)/i;
-
 const NAME_IN_ADDRESS = /^\s*[a-z]+:\/\/[^/?#]*\/([^?#]*)/i;
-
-const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
-
-/** From the root of a disk, or from its user's own folder. */
-const ELSEWHERE = /^\s*(?:[\\/~]|[a-z]:)/i;
 
 /** As they are given, or as the one text that leads there; nobody can tell which of several comes first. */
 const onlyWordsIn = (value: unknown): string => {
