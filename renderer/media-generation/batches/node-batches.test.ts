@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { finding } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import { planBatch } from './batch-plan.ts';
@@ -62,23 +62,31 @@ test('a fault names its card and ends no other, except those that are made from 
 });
 
 test('after a stop the card at work is finished, and what came meanwhile is not made again', async () => {
-  const { made, readDocument } = board([], 'one', 'two', 'three', 'four');
   const batches = createNodeBatches();
-  const ordered: string[] = [];
-  await batches.runNodeBatch({
-    id: 'b',
-    projectId: 'p',
-    nodeIds: ['one', 'two', 'three', 'four'],
-    again: new Set(),
-    routes: new Map(),
-    readDocument,
-    async generate(id) {
-      ordered.push(id);
-      made.add(id).add('two');
-      if (id === 'three') batches.stopNodeBatch('b');
-    },
-  });
-  assert.deepEqual(ordered, ['one', 'three']);
+  const orderedUntil = async (end: () => void) => {
+    const { made, readDocument } = board([], 'one', 'two', 'three', 'four');
+    const ordered: string[] = [];
+    await batches.runNodeBatch({
+      id: 'b',
+      projectId: 'p',
+      nodeIds: ['one', 'two', 'three', 'four'],
+      again: new Set(),
+      routes: new Map(),
+      readDocument,
+      async generate(id) {
+        ordered.push(id);
+        made.add(id).add('two');
+        if (id === 'three') end();
+      },
+    });
+    return ordered;
+  };
+  assert.deepEqual(await orderedUntil(() => batches.stopNodeBatch('b')), ['one', 'three']);
+  // So it is after a no to what a workflow would run.
+  const refuse = () => {
+    throw failure('comfy_nodes_unread');
+  };
+  assert.deepEqual(await orderedUntil(refuse), ['one', 'three']);
 });
 
 test('what is missing is made at once; finished cards and several paid orders are asked about', async () => {

@@ -8,6 +8,7 @@ import { isSameText } from '../../../config/contracts/json-values.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTogether } from '../../settings/completion-notices.ts';
 import { isCancellation } from '../failures/generation-failures.ts';
+import { isUnread } from '../roads/read-first.ts';
 import { asPlanned, type BatchPlan, cardName } from './batch-plan.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
 
@@ -91,7 +92,10 @@ export function createNodeBatches(together: Together = (_, work) => work()) {
           const planned = asPlanned(document, node, routes.get(nodeId));
           await generate(nodeId, planned, document, at === nodeIds.length - 1);
         } catch (error) {
-          if (!isCancellation(error)) faults.set(nodeId, { name, reason: failureOf(error) });
+          const reason = failureOf(error);
+          if (!isCancellation(error)) faults.set(nodeId, { name, reason });
+          // Whoever says no to what one card would run isn't asked about each of the others.
+          if (isUnread(reason)) update(id, { isStopping: true });
         }
       }
     } finally {

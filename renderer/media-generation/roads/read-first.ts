@@ -1,5 +1,5 @@
 // Somebody presses a button: what it runs or starts, and somebody else may have written, he reads first.
-import { type FailureValues, finding } from '../../../config/contracts/failure.ts';
+import { type Failure, type FailureValues, finding } from '../../../config/contracts/failure.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { typedTexts } from '../../ui/controls/typed-texts.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
@@ -11,9 +11,12 @@ const QUESTIONS: Readonly<Record<string, string>> = {
   model_program_unread: 'model_program_to_read',
 };
 
+/** He has said no, or nobody was there. */
+export const isUnread = ({ code }: Failure): boolean => Object.hasOwn(QUESTIONS, code);
+
 /** Of a whole workflow. Once its user has agreed, its other cards may run. */
 const OF_WORKFLOW = 'comfy_nodes_unread';
-let isRead: Promise<void> | undefined;
+let reading: Promise<void> | undefined;
 
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
 
@@ -29,11 +32,11 @@ export async function readFirst<Answer extends Answered>(
       const question = answer.ok ? undefined : QUESTIONS[answer.code ?? ''];
       if (answer.ok || question === undefined) return answer;
       if (answer.code === OF_WORKFLOW && !end) {
-        if (isRead) {
-          await isRead;
+        if (reading) {
+          await reading;
           continue;
         }
-        ({ promise: isRead, resolve: end } = Promise.withResolvers<void>());
+        ({ promise: reading, resolve: end } = Promise.withResolvers<void>());
       }
       const { code, digest, ...names } = answer.values ?? {};
       const quoted = textOf(code);
@@ -50,7 +53,7 @@ export async function readFirst<Answer extends Answered>(
       readCode.push(textOf(digest));
     }
   } finally {
-    if (end) isRead = undefined;
+    if (end) reading = undefined;
     end?.();
   }
 }
