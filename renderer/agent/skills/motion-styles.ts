@@ -95,7 +95,14 @@ export async function isStyleOfOthers(
   { indexPath, recipePath, editablePath, scenePath }: MotionStyleCard,
 ): Promise<boolean> {
   const paths = [indexPath, recipePath, editablePath, scenePath].filter(isNonBlank);
-  const read = await Promise.all(paths.map((path) => getLocalBackend().skillFileContent({ name, path })));
+  const read = await Promise.all(
+    // One that isn't there keeps nobody from using the rest.
+    paths.map((path) =>
+      getLocalBackend()
+        .skillFileContent({ name, path })
+        .catch(() => undefined),
+    ),
+  );
   return read.some((file) => objectOf(file).ofOthers === true);
 }
 
