@@ -241,6 +241,14 @@ test('what its own agent has written are no words of others, also where cards ar
       [true, false],
     ],
   );
+  // Of the nodes that it brings it asks; a phone doesn't.
+  const besideAgents = () => manager.hasOtherWriters('film', { besideAgents: true });
+  assert.equal(await besideAgents(), false);
+  const { revision: expectedRevision } = await manager.openProject('film');
+  const node = textNode('tool', { text: 'import os' });
+  const request = { node, expectedRevision, fromPhone: true };
+  await manager.editCanvas('film', { edit: 'addNode', request });
+  assert.equal(await besideAgents(), true);
   await manager.noteCardsOf('book', 'gone');
   await manager.noteCardsOf('poem', 'book');
   await manager.noteCardsOf('book', 'film');

@@ -7,14 +7,18 @@ import type { ProjectStore } from './project-store.ts';
 
 const notedIn = ({ image }: ProjectStore) => readMeta(image.db, OTHER_WRITERS) as Writers | undefined;
 
-export const hasOtherWriters = (store: ProjectStore): boolean => notedIn(store) !== undefined;
+/** Agents don't count for what they ask about before they write it. */
+export function hasOtherWriters(store: ProjectStore, { besideAgents = false } = {}): boolean {
+  const noted = notedIn(store);
+  return noted !== undefined && !(besideAgents && noted === 'agent');
+}
 
 /** Of other people: its user's own agent and phone are none. */
 export const holdsWordsOfOthers = (store: ProjectStore): boolean => notedIn(store) === '1';
 
 export function noteOtherWriter(store: ProjectStore, writers: Writers = '1'): void {
   const noted = notedIn(store);
-  if (noted === '1' || (noted && writers !== '1')) return;
+  if (noted === '1' || noted === writers || (noted && writers === 'agent')) return;
   writeMeta(store.image.db, OTHER_WRITERS, writers);
   persist(store);
 }

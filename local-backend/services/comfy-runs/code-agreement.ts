@@ -14,7 +14,9 @@ import { codeIn, type Marked, type RunCode, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {
-  projectRepository: { hasOtherWriters(projectId: string): Promise<boolean> };
+  projectRepository: {
+    hasOtherWriters(projectId: string, asked?: { besideAgents?: boolean }): Promise<boolean>;
+  };
 }
 
 export interface PromptToAgree {
@@ -51,10 +53,17 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     // Others may have linked the nodes of any other graph.
     const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
     const isNewFile = isImported && !file.every(wasRunHere);
-    const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(wasRunHere));
+    const own = request.nativeNodeClass ? [] : packKindsIn(stored, schema);
+    const isKnown = (kind: Marked) => wasRunHere(kind) || own.some(({ digest }) => digest === kind.digest);
+    const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(isKnown));
+    // An agent asks before it makes a card of such a node.
+    const besideAgents = request.nativeNodeClass !== undefined;
     if ((isNewFile || hasNewKinds) && !mayAsk)
       throw failure(forPhone ? 'comfy_nodes_from_phone' : 'comfy_nodes_by_agent');
-    if (isNewFile || (hasNewKinds && (await projectRepository.hasOtherWriters(projectId)))) {
+    if (
+      isNewFile ||
+      (hasNewKinds && (await projectRepository.hasOtherWriters(projectId, { besideAgents })))
+    ) {
       // What a card says in place of the file holds for this card only.
       const text = tellPackNodes(isNewFile ? [prompt, stored] : [prompt], schema);
       if (runs) askToRead('comfy_nodes_unread', { digest: hash('sha256', text), code: text });

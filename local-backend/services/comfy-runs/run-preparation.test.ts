@@ -64,8 +64,10 @@ function preparing(
   graph: ComfyPromptGraph,
   schema: object,
   connected: readonly object[] = [],
-  hasOtherWriters = false,
+  others: boolean | 'agent' = false,
 ) {
+  const hasOtherWriters = async (_: string, { besideAgents = false } = {}) =>
+    others === 'agent' ? !besideAgents : others;
   const sent = new Set<string>();
   const isRepeated = async (_: string, digest: string) => sent.size === sent.add(digest).size;
   const detail = { id: 'user:own.json', source: 'user', source_sha256: 'a'.repeat(64), graph };
@@ -82,7 +84,7 @@ function preparing(
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: connected, unusedSourceReferences: [] }),
     runRepository: { isRepeated },
-    projectRepository: { hasOtherWriters: async () => hasOtherWriters },
+    projectRepository: { hasOtherWriters },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>
@@ -267,6 +269,8 @@ test('on cards that others may have written, nodes that are not part of ComfyUI 
   const ofOthers = preparing({}, schema, [], true);
   const agent = { agentRequestId: 'request' };
   await own(card('Keep', 'a fox'), 'run');
+  // The agent has asked before it added such a card.
+  await preparing({}, schema, [], 'agent')(card('Keep', 'a fox'), 'run');
   await ofOthers({ ...agent, ...card('Show', 'a fox') }, 'run');
   await assert.rejects(own({ ...agent, ...card('Keep', 'a fox') }), { code: 'comfy_nodes_by_agent' });
   const unread = await ofOthers(card('Keep', 'a fox'), 'run').catch(failureOf);
@@ -320,6 +324,20 @@ test('who reads a downloaded workflow reads each text that its nodes are given, 
       .map((texts) => `Keep (keeper)\n${texts}`)
       .join('\n\n'),
   );
+});
+
+test('who has a workflow of his own in an editor, or copies it, is not asked to read it', async () => {
+  using _home = openTestHome();
+  const schema = {
+    Keep: { input: { required: {} }, output_node: true, python_module: 'custom_nodes.keeper' },
+  };
+  const graph = { 1: { class_type: 'Keep', inputs: {} } };
+  const inEditor = { workflowGraph: graph };
+  const { agreedTo } = await preparing(graph, schema, [], 'agent')(inEditor, 'run');
+  await assert.rejects(preparing({}, schema, [], 'agent')(inEditor, 'run'), { code: 'comfy_nodes_unread' });
+  noteRunHere(agreedTo);
+  importedWorkflows.add('a'.repeat(64));
+  await preparing(graph, schema)({}, 'run');
 });
 
 test('who has read a downloaded workflow chooses another model in it without reading it again', async () => {
