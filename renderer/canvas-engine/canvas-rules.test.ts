@@ -199,3 +199,23 @@ test('A grid is filled without holes or overlaps, leaves room for the names of g
     }
   }
 });
+
+test('A group that begins further down leaves no column beside it empty', () => {
+  const sizes = [219, 467, 197, 0, 225, 197, 117, 350, 142, 197].map((height) => ({ width: 350, height }));
+  const nodes = sizes.map((size, index) =>
+    size.height > 0
+      ? node(`n${index}`, 'image', { position: { x: 0, y: index * 1000 }, size })
+      : node(`n${index}`, 'group', {
+          position: { x: 0, y: index * 1000 },
+          size: { width: 766, height: 700 },
+        }),
+  );
+  const ids = nodes.map(({ id }) => id);
+  const tidied = tidyNodes(canvas(nodes), ids, 'grid');
+  const left = tidied.nodes.filter(({ position }) => position.x === 0);
+  assert.deepEqual(
+    left.map(({ id }) => id),
+    ['n0', 'n4', 'n6', 'n7'],
+  );
+  assert.equal(tidyNodes(tidied, ids, 'grid'), tidied);
+});

@@ -114,14 +114,14 @@ export function gridOf(nodes: readonly Sized[], { x, y }: Point, columns = 1): P
     const span = spans[index]!;
     const topAt = (column: number) => {
       const end = Math.max(...ends.slice(column, column + span));
-      return Math.max(last.top, end && end + roomForName(sized));
+      // Left of a wide one that begins further down there may be room: just below its top, what comes later is read later.
+      const first = column > last.column ? last.top : last.top + 1;
+      return Math.max(first, end && end + roomForName(sized));
     };
     const [place] = Array.from({ length: ends.length - span + 1 }, (_, column) => ({
       column,
       top: topAt(column),
-    }))
-      .filter(({ column, top }) => top > last.top || column > last.column)
-      .sort((one, other) => one.top - other.top || one.column - other.column);
+    })).sort((one, other) => one.top - other.top || one.column - other.column);
     last = place!;
     ends.fill(last.top + sized.size.height + GAP, last.column, last.column + span);
     return { x: x + last.column * step, y: y + last.top };
