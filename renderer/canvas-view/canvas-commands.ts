@@ -9,7 +9,7 @@ import { emptyMediaUploadKind } from '../../config/canvas-model/kinds/media-refe
 import { replaceableEmptyMediaNode } from '../../config/canvas-model/kinds/replaceable-media-node.ts';
 import type { CanvasNode, Point, Size } from '../../config/contracts/canvas-document.ts';
 import { DRAWING_ANIMATION_PRESET, defaultDrawingScene } from '../../config/contracts/drawingAnimation.ts';
-import { failureOf } from '../../config/contracts/failure.ts';
+import { failureOf, finding } from '../../config/contracts/failure.ts';
 import { dataOf, withData } from '../../config/contracts/node-data/node-data.ts';
 import {
   canvasScreenSize,
@@ -20,8 +20,10 @@ import {
 } from '../canvas-engine/edits/add-node.ts';
 import { type AnchorPicture, anchorPictures } from '../canvas-engine/edits/lore-anchor-draft.ts';
 import { newNodeGeometry } from '../canvas-engine/edits/node-factory.ts';
+import { editorOfStep } from '../canvas-engine/edits/step-in-editor.ts';
 import { wholeNodeLink } from '../canvas-engine/gestures/connect-nodes.ts';
 import { findNodeAtPoint } from '../canvas-engine/gestures/point-queries.ts';
+import { nodeDisplayTitle } from '../canvas-engine/scene/card-entries.ts';
 import { prepareThumbnails } from '../media/thumbnails/thumbnails-of-files.ts';
 import { filesAt, filmForShot, kindOfFile, roomFor } from '../model/importing/imported-files.ts';
 import { damagedPictures, filmLength, mediaSizes } from '../model/importing/media-sizes.ts';
@@ -129,8 +131,11 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
 
   async function step(move: () => Promise<boolean>, nothing: string): Promise<void> {
     if (isLocked()) return;
+    const before = editing.getDocument();
     try {
-      if (!(await move())) showToast(nothing);
+      if (!(await move())) return void showToast(nothing);
+      const editor = editorOfStep(before, editing.getDocument());
+      if (editor) showToast(finding('step_in_editor', { name: host.say(nodeDisplayTitle(editor)) }));
     } catch (error) {
       showToast(failureOf(error), { tone: 'error' });
     }

@@ -8,6 +8,7 @@ export const CANVAS_CHANGE_MESSAGES: MessageTable = {
   ],
   node_clone_failed: ['克隆失败：{reason}', 'No copy was made. {reason}'],
   nodes_clone_failed: ['批量克隆失败：{reason}', 'No copies were made. {reason}'],
+  step_in_editor: ['这一步改动的是“{name}”里的内容。', 'That changed your work inside “{name}”.'],
   node_deleted_while_written: [
     '“{name}”在编写时被删除。撤销后，它会连同刚写的文字一起恢复。',
     '“{name}” was deleted while it was being written. Undo brings it back with the words.',
