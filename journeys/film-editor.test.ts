@@ -16,8 +16,22 @@ const COLORS = ['red', 'green', 'blue'];
 async function openColors(context: TestContext): Promise<{ setup: BrowserSetup; page: Page; frame: Frame }> {
   const films = COLORS.map((color) => [color, `color=${color}:s=320x180:r=24:d=4`]);
   const { setup, page } = await openFilmProject(context, Object.fromEntries(films));
-  return { setup, page, frame: await openEditor(page) };
+  const firstHeight = page.evaluate(heightOfFirstFrame);
+  const frame = await openEditor(page);
+  assert.ok((await firstHeight) > 400, 'it is laid out for its place before it is seen');
+  return { setup, page, frame };
 }
+
+const heightOfFirstFrame = (): Promise<number> =>
+  new Promise((resolve) => {
+    const look = (_: unknown, observer: MutationObserver) => {
+      const frame = document.querySelector('.clip-editor > iframe');
+      if (!frame) return;
+      observer.disconnect();
+      resolve(frame.clientHeight);
+    };
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+  });
 
 /** In the frame, from a place of the clip with that name. */
 async function clipBox(frame: Frame, name: string) {

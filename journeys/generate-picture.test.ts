@@ -159,12 +159,7 @@ test('step by step a picture is made, also after one was cancelled', async () =>
   await takeShot(page, 'picture');
   // How long it waits in between, and whether ComfyUI always answers in time, depends on the machine.
   const steps = [...seen].filter((step) => !/waiting|lost sight/i.test(step));
-  assert.deepEqual(steps, [
-    'Checking the model and its inputs',
-    'Generating',
-    'percent',
-    'Writing to the canvas',
-  ]);
+  assert.deepEqual(steps, ['Getting ready', 'Generating', 'percent', 'Writing to the canvas']);
   assert.ok(seen.size > steps.length, 'it never waited');
   await page.close();
 });

@@ -18,7 +18,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   视频写回画布: 'Writing the video to the canvas',
   音频写回画布: 'Writing the sound to the canvas',
   模型写回画布: 'Writing the 3D model to the canvas',
-  检查模型与准备输入: 'Checking the model and its inputs',
+  检查模型与准备输入: 'Getting ready',
   整理模型提示词: 'Writing the prompt',
   模型生成中: 'The model is working',
   '已提交，等待执行': 'Sent, waiting to begin',

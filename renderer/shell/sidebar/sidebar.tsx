@@ -3,9 +3,9 @@ import {
   FolderInput,
   FolderOpen,
   FolderPlus,
-  History,
   House,
   IdCard,
+  Megaphone,
   PackageMinus,
   PanelsTopLeft,
   Pencil,
@@ -422,7 +422,7 @@ export function Sidebar(props: SidebarProps) {
         </Button>
         <PhonePairingButton />
         <IconButton
-          icon={History}
+          icon={Megaphone}
           label="更新日志"
           size="m"
           actionId="shell.sidebar.changelog"
