@@ -6,7 +6,7 @@ import {
   comfyInputField,
   type NodeCatalogue,
 } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import { type ComfyPromptGraph, isComfyConnection } from '../../../config/contracts/comfy/prompt-graph.ts';
+import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readTexts, wordsIn } from './prompt-texts.ts';
 import type { Marked } from './run-code.ts';
@@ -38,7 +38,7 @@ export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
     type,
     Object.entries(inputs)
       .filter(([name, value]) => typeof value !== 'number' && !isChosen(catalogue, type, name, value))
-      .map(([name, value]) => [name, value, isComfyConnection(value) && textIn(type, name, value)]),
+      .map(([name, value]) => [name, value, textIn(type, name, value)]),
   ]);
   return given.length > 0 ? [digestOf(['nodes', given])] : [];
 }

@@ -12,7 +12,14 @@ import {
   type PromptLink,
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { carriesText } from '../../../config/contracts/comfy/running-inputs.ts';
-import { isNonBlank, listOf, objectOf, textOf, textsIn } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  listOf,
+  objectOf,
+  textOf,
+  textsIn,
+} from '../../../config/contracts/json-values.ts';
 
 export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   const texts = new Map<string, unknown>();
@@ -20,8 +27,12 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
   function textIn(type: string, name: string, value: unknown): unknown {
     if (isComfyConnection(value)) return textFrom(value);
+    // ComfyUI takes it out of there, also where it is a link.
+    if (isObject(value) && Object.hasOwn(value, '__value__')) return textIn(type, name, value.__value__);
     const field = comfyInputField(catalogue, type, name);
     if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
+    // Where it asks for a text, it writes all of it down.
+    if (hasOddNames(value)) return JSON.stringify(value);
     return wordsIn(value).length > 0 ? value : undefined;
   }
 
@@ -52,6 +63,10 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
 
   return { textIn, textsOf, typeOf };
 }
+
+const hasOddNames = (value: unknown): boolean =>
+  typeof value === 'object' &&
+  Object.entries(value ?? {}).some(([name, member]) => !/^\w*$/.test(name) || hasOddNames(member));
 
 const LONGEST_TEXTS = 64 * 1024;
 

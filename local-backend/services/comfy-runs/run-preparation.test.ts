@@ -311,6 +311,10 @@ test('who reads a downloaded workflow reads each text that its nodes are given, 
     await toldOf({ 1: words('a fox'), 2: keep(['1', -1]) }),
     'Keep (keeper)\nplace: here\nwords: a fox',
   );
+  // Where it asks for a text, it writes down whatever it is given; and it takes values out of such a wrapping.
+  assert.equal(await toldOf({ 1: keep({ 'a fox': 1 }) }), 'Keep (keeper)\nplace: here\nwords: {"a fox":1}');
+  const wrapped = keep({ __value__: ['1', 0] });
+  assert.equal(await toldOf({ 1: words('an elk'), 2: wrapped }), 'Keep (keeper)\nplace: here\nwords: an elk');
   // With the next card the text of the file may run.
   const drawn = { inputValues: [{ node_id: '1', parameter: 'text', value: 'an owl' }] };
   assert.equal(
