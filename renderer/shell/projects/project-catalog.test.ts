@@ -193,6 +193,8 @@ test('an archive takes the place of an empty project, and of no other', async (t
   const { archivePath } = await catalog.archiveProject('film');
   await assert.rejects(catalog.restoreProjectArchive(archivePath), /project_target_exists/);
   await catalog.restoreProjectArchive(archivePath, 'copy');
+  await catalog.load();
+  assert.deepEqual(titles().toSorted(), ['film', 'film 2']);
   await catalog.deleteProject('film');
   await catalog.restoreProjectArchive(archivePath);
   await catalog.deleteProject('film');

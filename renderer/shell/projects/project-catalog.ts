@@ -244,6 +244,16 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     return answer;
   }
 
+  /** Of two projects with one name nobody knows which is the earlier state. */
+  async function tellApart(projectId: string): Promise<void> {
+    const all = (await host.backend().projectList()) ?? [];
+    const own = all.find((project) => project.projectId === projectId);
+    const others = all.filter((project) => project !== own).map(({ title }) => title);
+    const displayName = nextFreeName(own?.title ?? '', others);
+    if (!own?.revision || displayName === own.title) return;
+    await host.backend().projectRename({ projectId, displayName, expectedRevision: own.revision });
+  }
+
   const guarded = <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
     withExitGuard(work, BUSY);
 
@@ -337,6 +347,8 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
         return restoreInPlaceOf(taken, archivePath);
       });
       if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
+      // It is back all the same.
+      if (nextProjectId) await tellApart(answer.projectId).catch(() => {});
       reloadProjectCatalog();
     }),
   });
