@@ -19,8 +19,6 @@ type Said = Omit<SaidByUser, 'providerPrompt'>;
 export const givenWordsIn = (said: Said | undefined): string =>
   !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
 
-export const ownWordsIn = (said: Said | undefined): string => withoutPasted(givenWordsIn(said));
-
 /** Between them stands what a press of his has put into a message: a style, or a drawing as it is. He hasn't written it. */
 export const PUT_IN = ['以下是所选风格或画稿的资料：', '风格或画稿的资料到此为止。'] as const;
 
@@ -30,8 +28,13 @@ export function withoutPutIn(text: string): string {
   return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
 }
 
+export const ownWordsIn = (said: Said | undefined): string => withoutPasted(withoutPutIn(givenWordsIn(said)));
+
 /** A letter may stand in it. */
-export const holdsWordsOfOthers = (said: Said): boolean => ownWordsIn(said) !== givenWordsIn(said);
+export function holdsWordsOfOthers(said: Said): boolean {
+  const given = givenWordsIn(said);
+  return withoutPasted(given) !== given;
+}
 
 /** Whole: a waterfall means no service that is called "fal", and a small model not the larger one whose name its own begins with. */
 const namesIn = (words: string, name: string): boolean =>

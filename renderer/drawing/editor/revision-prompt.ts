@@ -1,4 +1,5 @@
 // The request that an agent gets for the marks on a drawing.
+import { IDENTIFIER } from '../../../config/contracts/identifiers.ts';
 import type { DrawingMarkDraft, DrawingRevisionMark } from './revision-marks.ts';
 
 /** The film that a drawing is laid over, and the time in it at which the drawing begins. */
@@ -12,8 +13,10 @@ const isPoint = ({ start, end }: DrawingMarkDraft): boolean => start.x === end.x
 export function drawingRevisionPrompt(
   nodeId: string,
   marks: readonly DrawingRevisionMark[],
-  source?: RevisionSourceVideo,
+  film?: RevisionSourceVideo,
 ): string {
+  // Its user says all of this, and whoever has sent him the drawing may have written a sentence there.
+  const source = film && IDENTIFIER.test(film.videoAssetId) ? film : undefined;
   const requests = marks.flatMap((mark, index) => {
     const { start, end, time, frame, layerId, note } = mark;
     const inSource = source ? `，原片 ${(source.start + time).toFixed(3)} 秒` : '';
