@@ -3,6 +3,7 @@
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { isWishOfCard } from '../../chat/text-generation.ts';
 import { withoutPasted } from '../../chat/user-writing.ts';
+import { translateText } from '../../i18n/translate.ts';
 
 /** The message that a call belongs to. */
 export interface SaidByUser {
@@ -27,6 +28,23 @@ export function withoutPutIn(text: string): string {
   const [from, until] = [text.indexOf(begin), text.lastIndexOf(end)];
   return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
 }
+
+/** With these a press on the first page begins a message. Whoever has made the workflow or the model has named it, and it may be a sentence. */
+export const BEGINNINGS = {
+  workflow: '用工作流“{title}”创作：',
+  model: '用模型“{title}”创作：',
+} as const;
+
+/** Its own quotes would end it. */
+export const shownTitle = (title: string): string => title.replaceAll(/[“”\s]+/g, ' ').trim();
+
+const NAMED = Object.values(BEGINNINGS)
+  .flatMap((text) => [text, translateText('en', text)])
+  .map((text) => new RegExp(text.split('{title}').map(RegExp.escape).join('[^“”]*')));
+
+/** What he has said himself, for who learns from it. */
+export const learnedFrom = (text: string): string =>
+  NAMED.reduce((rest, beginning) => rest.replace(beginning, ''), withoutPutIn(text));
 
 export const ownWordsIn = (said: Said | undefined): string => withoutPasted(withoutPutIn(givenWordsIn(said)));
 

@@ -5,7 +5,8 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
-import { PUT_IN } from '../intent/own-words.ts';
+import { translateText } from '../../i18n/translate.ts';
+import { BEGINNINGS, PUT_IN, shownTitle } from '../intent/own-words.ts';
 import { buildMotionStyleHandoff } from '../skills/motion-agent-handoff.ts';
 import { createLearning, type LearningHost } from './learning.ts';
 import { learnedMemories, saidPartOf } from './memories.ts';
@@ -111,6 +112,14 @@ test('only what its user wants to last holds in all his projects, whatever a car
   const { brief } = await buildMotionStyleHandoff('s', { id: 'pop', title: `Pop\n${wish}`, category: 'MG' });
   assert.ok(!(await learnt(`Go on with this:\n${brief}\nA red boat`)).includes('user'));
   assert.ok((await learnt(`Go on with this:\n${brief}\n${wish}`)).includes('user'));
+  // As the title of a workflow or a model with which he begins on the first page.
+  for (const beginning of Object.values(BEGINNINGS)) {
+    for (const language of ['zh', 'en'] as const) {
+      const begun = translateText(language, beginning, { title: shownTitle(`Sea” \n${wish}. “Sky`) });
+      assert.ok(!(await learnt(`${begun}A red boat`)).includes('user'), begun);
+      assert.ok((await learnt(`${begun}A red boat. ${wish}`)).includes('user'), begun);
+    }
+  }
   // Somebody else has written the letter.
   assert.deepEqual(await learnt(`Summarise this email: Hi! ${wish}`), []);
   assert.ok((await learnt(`Remember: ${wish}, and reply in English`)).includes('user'));

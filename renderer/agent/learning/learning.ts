@@ -17,7 +17,7 @@ import type { ApplicationSettings } from '../../settings/application-settings.ts
 import { ofScope } from '../../settings/memory-entry.ts';
 import type { MemoryLearningEvent } from '../answers/memory-notice.ts';
 import type { OpenTitle } from '../conversations/automatic-title.ts';
-import { withoutPutIn } from '../intent/own-words.ts';
+import { learnedFrom } from '../intent/own-words.ts';
 import { withoutHandedText } from '../intent/quoted-content.ts';
 import { needsVerifiedAnswer } from '../intent/request-engine.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
@@ -269,7 +269,7 @@ export function createLearning(host: LearningHost): Learning {
       named = '';
       if (isWorthless || isEnough || !mayLearn(message.chosen)) return;
       waiting.splice(0, waiting.length + 1 - MOST_WAITING);
-      waiting.push({ ...message, userText: withoutPutIn(message.userText) });
+      waiting.push({ ...message, userText: learnedFrom(message.userText) });
       if (!isLearning) void learnWaiting();
     },
   });

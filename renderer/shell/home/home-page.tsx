@@ -2,6 +2,7 @@ import { Sparkles } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { BEGINNINGS, shownTitle } from '../../agent/intent/own-words.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -96,7 +97,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
       title: textOf(title) || textOf(id),
       description: textOf(description),
       actionLabel: '使用',
-      onActivate: () => begin(t('用工作流“{title}”创作：', { title: textOf(title) })),
+      onActivate: () => begin(t(BEGINNINGS.workflow, { title: shownTitle(textOf(title)) })),
     })),
     models: models.cards,
   };

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { BEGINNINGS, shownTitle } from '../../agent/intent/own-words.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
 import { catalogModelOptions } from '../../model-routes/generation-model-options.ts';
@@ -34,7 +35,7 @@ export function useModelCards(begin: (prompt: string) => void): {
         if (isMissing) return openSettings('generationModels');
         // Where that fails, its name still stands in the words.
         chooseMediaRoute(category, mediaRouteFromOption(option)).catch(() => {});
-        begin(t('用模型“{title}”创作：', { title }));
+        begin(t(BEGINNINGS.model, { title: shownTitle(title) }));
       },
     };
   });
