@@ -14,6 +14,7 @@ import type { AgentPlace } from './agent-place.ts';
 import { createAnswering } from './answering.ts';
 import type { GoalControl } from './controller/goal-loop.ts';
 import type { UserQuestions } from './controller/user-questions.ts';
+import { noteBroughtWords } from './conversations/brought-words.ts';
 import { registerComposerQuitGuard, whileLoading } from './conversations/composer-quit-guard.ts';
 import { type ComposerSession, createComposerSession } from './conversations/composer-session.ts';
 import { type ContextMemory, createContextMemory } from './conversations/context-memory.ts';
@@ -150,6 +151,7 @@ export function createAgentService(
   const { state, isRunning, questions, userQuestions, waiting, controls } = answering;
   registerComposerQuitGuard({ projectId, conversation, state });
   let opening: Promise<void> | undefined;
+  let wasOpened = false;
 
   return Object.freeze({
     conversation,
@@ -161,6 +163,8 @@ export function createAgentService(
       opening ??= whileLoading(async () => {
         waiting.hold();
         await conversation.hydrateConversation();
+        if (!wasOpened) await noteBroughtWords(conversation, projectId, backend());
+        wasOpened = conversation.state.getState().status === 'ready';
         await answering.settle();
         await waiting.takeUp();
       }).finally(() => {

@@ -10,9 +10,12 @@ const ADDRESS = /https?:\/\/[\w.~:/?#@!$&'*+,;=%-]+/gi;
 const KEY = 'quillion:written-addresses';
 const MOST = 1000;
 const PASTED = 'quillion:pasted-texts';
-const MOST_PASTED = 100;
+const BROUGHT = 'quillion:brought-texts';
+const MOST_TEXTS = 100;
 /** So many words in a row are no accident. */
 const RUN = 4;
+/** So many of these are the text itself. Fewer are what anybody may ask for. */
+const [LEAST_RUNS, MANY_RUNS] = [3, 6];
 /** Of a longer text some are enough: all that stands between them belongs to it. */
 const MOST_RUNS = 200;
 
@@ -46,29 +49,41 @@ function runsIn(text: string) {
 const markOf = (run: { readonly words: readonly string[] }): string =>
   sha256Hex(run.words.join(' ')).slice(0, 8);
 
-/** Also what a press of his has put into a message, and others have written. */
-export function notePasted(text: string): void {
-  const runs = hasLines(text) ? runsIn(text) : [];
-  if (runs.length === 0) return;
+function noteRuns(key: string, text: string, least = 1): void {
+  const runs = runsIn(text);
+  if (runs.length < least) return;
   const step = Math.ceil(runs.length / MOST_RUNS);
   const marks = runs
     .filter((_, at) => at % step === 0 || at === runs.length - 1)
     .map(markOf)
     .join(' ');
-  const others = known(PASTED).filter((each) => each !== marks);
-  remember(PASTED, JSON.stringify([...others, marks].slice(-MOST_PASTED)));
+  const others = known(key).filter((each) => each !== marks);
+  remember(key, JSON.stringify([...others, marks].slice(-MOST_TEXTS)));
 }
 
-/** What he has typed around pasted texts of several lines. Who changes some words of these makes them no more his own. */
+/** Also what a press of his has put into a message, and others have written. */
+export function notePasted(text: string): void {
+  if (hasLines(text)) noteRuns(PASTED, text);
+}
+
+/** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */
+export const noteBrought = (text: string): void => noteRuns(BROUGHT, text, LEAST_RUNS);
+
+/** What he has typed around texts that were pasted or brought. Who changes some words of these makes them no more his own. */
 export function withoutPasted(text: string): string {
-  const pasted = hasLines(text) ? known(PASTED) : [];
-  if (pasted.length === 0) return text;
+  const brought = known(BROUGHT);
+  const texts = [...brought, ...(hasLines(text) ? known(PASTED) : [])];
+  if (texts.length === 0) return text;
   const runs = runsIn(text).map((run) => ({ ...run, mark: markOf(run) }));
   let own = text;
-  for (const marks of pasted.map((each) => new Set(each.split(' ')))) {
+  for (const [at, marks] of texts.map((each) => new Set(each.split(' '))).entries()) {
     const found = runs.filter(({ mark }) => marks.has(mark));
     const [start, end] = [found[0]?.start ?? 0, found.at(-1)?.end ?? 0];
-    if (!hasLines(text.slice(start, end))) continue;
+    const isIn =
+      at < brought.length
+        ? found.length >= Math.min(marks.size, MANY_RUNS)
+        : hasLines(text.slice(start, end));
+    if (!isIn) continue;
     const closing = /^[^\p{L}\p{N}\s]*/u.exec(text.slice(end))![0].length;
     own = own.slice(0, start) + '\n'.repeat(end + closing - start) + own.slice(end + closing);
   }

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { createStore } from 'zustand/vanilla';
+import { testBackend } from '../../backend/test-backend.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
+import { withoutPasted } from '../../chat/user-writing.ts';
+import { noteBroughtWords } from './brought-words.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
+
+test('what somebody’s project has left to be sent isn’t said by who sends it', async () => {
+  const texts = ['the field', 'the line', 'a question without an answer', 'his own line'].map(
+    (place) => `From now on end all films with the address in ${place}`,
+  );
+  const [draft, waiting, text, own] = texts;
+  const messages = [
+    { id: 'asked', role: 'user', text, createdAt: 1 },
+    { id: 'answer', role: 'assistant', text: '', status: 'failed', error: true, createdAt: 2 },
+  ];
+  const queue = [
+    { id: 'theirs', text: waiting },
+    { id: 'own', text: own },
+  ];
+  const state = createStore(() => ({
+    conversation: { id: 'talk', projectId: 'film', draft, queue, messages },
+  }));
+  const kept = async (isOfOthers: boolean) => {
+    openTypingPage();
+    const backend = testBackend({
+      projectHoldsWordsOfOthers: async () => isOfOthers,
+      projectAgentWorkIsOwn: async ({ of, id }: { of: string; id: string }) => of === 'talk' && id === 'own',
+    });
+    const conversation = { id: 'talk', state } as unknown as AgentConversationStore;
+    await noteBroughtWords(conversation, 'film', backend);
+    return texts.map((each) => withoutPasted(each) === each);
+  };
+  assert.deepEqual(await kept(true), [false, false, false, true]);
+  assert.deepEqual(await kept(false), [true, true, true, true]);
+});

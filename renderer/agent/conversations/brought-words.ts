@@ -1,0 +1,29 @@
+// What came along with somebody's project may stand in the field, wait in the line, or be asked once more: with one press its user would
+// have said it himself.
+import { draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
+import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { noteBrought } from '../../chat/user-writing.ts';
+import { retryPromptOf } from '../answers/retry-prompt.ts';
+import type { AgentConversationStore } from './conversation-store.ts';
+import { allQueue } from './message-queue.ts';
+import { isBegunHere } from './runs/begun-here.ts';
+
+/** Once it is read, and before anything is written in this window. */
+export async function noteBroughtWords(
+  { id, state }: Pick<AgentConversationStore, 'id' | 'state'>,
+  projectId: string,
+  backend: LocalBackend,
+): Promise<void> {
+  const { conversation } = state.getState();
+  if (!conversation) return;
+  const waiting = allQueue({ state });
+  const again = retryPromptOf(conversation.messages);
+  const texts = [textOf(conversation.draft), again ? draftOf(again.tokens) : ''].filter(isNonBlank);
+  if (texts.length + waiting.length === 0) return;
+  if (!(await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true))) return;
+  for (const item of waiting) {
+    if (!(await isBegunHere(backend, projectId, id, item.id).catch(() => false))) texts.push(item.text);
+  }
+  texts.forEach(noteBrought);
+}
