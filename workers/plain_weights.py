@@ -2,7 +2,6 @@
 
 import os
 import tarfile
-import zipfile
 
 
 def plain_weights(file):
@@ -13,7 +12,10 @@ def plain_weights(file):
 
 
 def holds_script(file):
-    if not zipfile.is_zipfile(file):
-        return False
-    with zipfile.ZipFile(file) as archive:
-        return any(name.endswith("constants.pkl") for name in archive.namelist())
+    """As PyTorch sees it: of the same archive, other readers may see other parts."""
+    import torch
+
+    with open(file, "rb") as stored:
+        is_archive = stored.read(4) == b"PK\x03\x04"
+        stored.seek(0)
+        return is_archive and "constants.pkl" in torch._C.PyTorchFileReader(stored).get_all_records()

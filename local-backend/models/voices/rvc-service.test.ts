@@ -133,6 +133,14 @@ test('an RVC as it is published converts by Fabrio’s own program, in both of i
         (file) => execFileSync('python3', ['-m', 'zipfile', '-c', file, script]),
         /^RVC_CONVERSION_FAILED:.*WEIGHTS_HOLD_PROGRAM/s,
       ],
+      // They still find the parts of an archive behind whose end something stands, as Python itself doesn't.
+      [
+        (file) => {
+          execFileSync('python3', ['-m', 'zipfile', '-c', file, script]);
+          appendFileSync(file, 'PK\x05\x06');
+        },
+        /WEIGHTS_HOLD_PROGRAM/,
+      ],
       [(file) => execFileSync('tar', ['-cPf', file, script]), /WEIGHTS_HOLD_PROGRAM/],
     ];
     for (const [place, message] of refused) {

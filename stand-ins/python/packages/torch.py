@@ -27,6 +27,17 @@ def is_tensor(value):
     return isinstance(value, Tensor)
 
 
+class _C:
+    class PyTorchFileReader:
+        """Finds the parts of an archive also where Python doesn't, such as behind a second end."""
+
+        def __init__(self, file):
+            self.content = file.read()
+
+        def get_all_records(self):
+            return [name for name in ("constants.pkl", "data.pkl") if name.encode() in self.content]
+
+
 def load(file, map_location, weights_only):
     """Its files are texts here. Lists of numbers become tensors."""
     assert weights_only
