@@ -1,8 +1,16 @@
 // Fabrio's own programs speak with what people have installed. Small libraries that hum stand for the large ones.
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { writeTestModel } from '../local-backend/models/adapters/qwen/test-model.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
@@ -99,10 +107,23 @@ test(
     assert.match((await speak('By another way.')).message, /COSYVOICE_MODEL_NAMES_CODE/);
     described('os.mkdir', mark, '!!python/object/apply');
     assert.match((await speak('By a tag of Python.')).message, /COSYVOICE_MODEL_NAMES_CODE: os\.mkdir/);
-    // A library that comes along fetches any file to any place.
-    writeFileSync(join(root, 'whisper.py'), 'import os\ndef _download(place): os.mkdir(place)\n');
-    described('whisper._download', mark);
-    assert.match((await speak('By its helpers.')).message, /COSYVOICE_MODEL_NAMES_CODE: whisper/);
+    // Parts of the libraries themselves fetch, copy and write any file to any place.
+    const helpers = ['whisper.py', 'cosyvoice/utils/train_utils.py', 'matcha/hifigan/env.py'];
+    for (const file of helpers) {
+      const named = `${file.slice(0, -3).replaceAll('/', '.')}.write`;
+      mkdirSync(dirname(join(root, file)), { recursive: true });
+      writeFileSync(join(root, file), 'import os\ndef write(place): os.mkdir(place)\n');
+      described(named, mark);
+      assert.match((await speak(`By ${named}.`)).message, /COSYVOICE_MODEL_NAMES_CODE/);
+    }
+    // What models are made of may be named, wherever it lies among its like.
+    mkdirSync(join(root, 'cosyvoice/flow'));
+    writeFileSync(
+      join(root, 'cosyvoice/flow/decoder.py'),
+      'class Decoder:\n    def __init__(self, size): pass\n',
+    );
+    described('cosyvoice.flow.decoder.Decoder', 80, '!apply');
+    assert.equal((await speak('With its own parts.')).ok, true);
     assert.equal(existsSync(mark), false);
 
     writeFileSync(join(root, 'broken'), '');

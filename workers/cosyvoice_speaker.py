@@ -18,9 +18,12 @@ END = "<|endofprompt|>"
 ASSISTANT = "You are a helpful assistant."
 # What the library reads in any case.
 RATE = 24_000
-# What the description of a model may name: what models are made of, and a few more by their names. Other parts of the libraries fetch
-# any file to any place.
-PARTS = ("cosyvoice", "matcha.hifigan", "matcha.models", "matcha.utils.audio", "whisper.tokenizer")
+# What the description of a model may name: what models are made of, and a few more by their names. Other parts of the libraries fetch,
+# copy or write any file to any place, or load a further model as the program that it may be.
+PARTS = (
+    *(f"cosyvoice.{part}" for part in ("dataset.processor", "flow", "hifigan", "llm", "tokenizer", "transformer")),
+    *("cosyvoice.utils.common", "matcha.hifigan.models", "matcha.models.components", "matcha.utils.audio", "whisper.tokenizer"),
+)
 HARMLESS = (
     *("random.seed", "numpy.random.seed", "torch.manual_seed", "torch.cuda.manual_seed_all"),
     "omegaconf.DictConfig",
