@@ -180,6 +180,7 @@ test('Qwen3-TTS speaks as a recording, as one of its own voices and as one that 
     'a batch loads its model once, and listens once',
   );
   assert.deepEqual([batch[0].device, batch[3].voice], ['cpu', 'Good morning.']);
+  assert.equal(batch[0].fetches, false, 'no code that the settings of a model name');
   const custom = await speak('CustomVoice', { prompt: 'Hello.', voice: 'vivian' });
   assert.equal(custom.at(-1).speaker, 'vivian');
   const designed = await speak('VoiceDesign', {

@@ -31,7 +31,8 @@ HARMLESS = (
 
 
 def run_no_model():
-    """A model may come from anybody. Its description calls whatever it names, and its weights may be programs."""
+    """A model may come from anybody. Its description calls whatever it names, its weights may be programs, and its parts fetched."""
+    os.environ["HF_HUB_OFFLINE"] = "1"
     import torch
     import yaml
 

@@ -192,6 +192,8 @@ class Worker:
 
 
 def main():
+    # All of a model lies in its folder. Its settings may also name code on the web, which its libraries would fetch and run.
+    os.environ["HF_HUB_OFFLINE"] = "1"
     parser = argparse.ArgumentParser()
     for name in ("model-root", "device", "dtype", "language"):
         parser.add_argument(f"--{name}", required=True)

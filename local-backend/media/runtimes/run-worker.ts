@@ -28,11 +28,14 @@ const ON_PROCESSOR = {
   ROCR_VISIBLE_DEVICES: '-1',
 };
 
+/** Nor is anything fetched: the settings beside a model may name code on the web, which its libraries would run. */
+const FROM_DISK = { HF_HUB_OFFLINE: '1' };
+
 export async function runWorker(job: WorkerJob): Promise<WorkerOutput> {
   const { command, args, env = process.env, signal, onStart, failed } = job;
   const { stdout, stderr, exit, endedBy } = await runCaptured(command, args, {
     ...job,
-    env: { ...env, ...ON_PROCESSOR },
+    env: { ...env, ...ON_PROCESSOR, ...FROM_DISK },
     onStart(child) {
       localInferenceActivity.bindProcess(child);
       onStart?.(child);

@@ -20,7 +20,7 @@ class Qwen3TTSModel:
         print("Loading weights:", directory)
         if (Path(directory) / "broken").exists():
             raise RuntimeError("out of memory")
-        note(call="load", device=device_map, dtype=dtype)
+        note(call="load", device=device_map, dtype=dtype, fetches=os.environ.get("HF_HUB_OFFLINE") != "1")
         return cls()
 
     def hum(self, text):
