@@ -1,7 +1,13 @@
 // Where a workflow takes the words for what is to be made. Only a single meaning counts, and nothing is guessed.
 import { failure, finding } from '../failure.ts';
-import { isNonEmptyText, type JsonObject, objectOf } from '../json-values.ts';
-import { type ComfyPromptGraph, classOf, wantedTexts } from './prompt-graph.ts';
+import { isNonEmptyText, isText, type JsonObject, objectOf } from '../json-values.ts';
+import {
+  ancestorsOf,
+  type ComfyPromptGraph,
+  classOf,
+  isComfyConnection,
+  wantedTexts,
+} from './prompt-graph.ts';
 
 /** An input of one of the workflow's nodes that takes a text. */
 export interface WorkflowTextControl {
@@ -12,6 +18,7 @@ export interface WorkflowTextControl {
 type Candidate = readonly [id: string, node: unknown];
 
 const PROMPTS = ['prompt', 'text', 'tags'];
+const MEDIA = ['image', 'images', 'audio', 'video'];
 
 export function promptTarget(
   graph: JsonObject,
@@ -38,7 +45,7 @@ export function findPromptTarget(
   const single = candidates.length > 1 ? wantedOf(graph, candidates) : candidate;
   if (single) {
     const [node_id, node] = single;
-    return { node_id, parameter: PROMPTS.find((name) => hasInput(node, name)) ?? 'prompt' };
+    return textBehind(graph, node_id, PROMPTS.find((name) => hasInput(node, name)) ?? 'prompt');
   }
   const [control, ...others] = textControls;
   if (!candidate && control && others.length === 0 && isNonEmptyText(control.node_id)) {
@@ -48,6 +55,23 @@ export function findPromptTarget(
   return undefined;
 }
 
+/** Where another node brings the words, they are written there: a link stays as it is. Nowhere if a medium says them. */
+function textBehind(graph: JsonObject, node_id: string, parameter: string): WorkflowTextControl | undefined {
+  const given = inputsOf(graph[node_id])[parameter];
+  if (!isComfyConnection(given)) return { node_id, parameter };
+  const makers = [...ancestorsOf(graph as ComfyPromptGraph, given)];
+  if (makers.some((id) => MEDIA.some((medium) => hasInput(graph[id], medium)))) return undefined;
+  const texts = makers.flatMap((id) =>
+    Object.entries(inputsOf(graph[id])).flatMap(([name, value]) =>
+      isText(value) ? { node_id: id, parameter: name } : [],
+    ),
+  );
+  const named = texts.filter(({ parameter: name }) => PROMPTS.includes(name));
+  const [text, ...others] = named.length > 0 ? named : texts;
+  if (!text || others.length > 0) throw ambiguousInput('workflow_prompts_ambiguous');
+  return text;
+}
+
 /** One text says what is wanted, the other what is not: the sampler's links tell which is which. */
 function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidate | undefined {
   const ids = candidates.map(([id]) => id);
@@ -55,8 +79,10 @@ function wantedOf(graph: JsonObject, candidates: readonly Candidate[]): Candidat
   return others.length === 0 ? candidates.find(([id]) => id === wanted) : undefined;
 }
 
+const inputsOf = (node: unknown): JsonObject => objectOf(objectOf(node).inputs);
+
 export const hasInput = (node: unknown, parameter: string): boolean =>
-  Object.hasOwn(objectOf(objectOf(node).inputs), parameter);
+  Object.hasOwn(inputsOf(node), parameter);
 
 export const ambiguousInput = (fault: string) =>
   failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { reason: finding(fault) });

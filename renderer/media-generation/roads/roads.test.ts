@@ -24,6 +24,7 @@ const prompted = { class_type: 'Writer', inputs: { prompt: '' } };
 const picture = { data: { prompt: 'a fox', width: 640, height: 360 }, kind: 'image' };
 const resized = { ...picture, data: { ...picture.data, modelParameterIntent: { width: 640, height: 360 } } };
 
+const linked = { class_type: 'CLIPTextEncode', inputs: { text: ['4', 0] } };
 const sampler = (positive: string, negative: string) => ({
   class_type: 'KSampler',
   inputs: { positive: [positive, 0], negative: [negative, 1] },
@@ -40,6 +41,15 @@ test('the words go where only one place can be meant', () => {
     // Both pass through a node that guides them.
     [{ 2: encoder, 3: encoder, 4: sampler('5', '5'), 5: sampler('3', '2') }, [], '3.text'],
     [{ 2: encoder, 3: encoder, 4: sampler('3', '2'), 5: sampler('2', '3') }, [], /多个提示词输入/],
+    // Another node brings them there.
+    [{ 2: linked, 4: { class_type: 'Words', inputs: { value: 'a wolf', count: 1 } } }, [], '4.value'],
+    [{ 2: linked, 4: { class_type: 'Styled', inputs: { text: 'a wolf', style: 'calm' } } }, [], '4.text'],
+    [
+      { 2: linked, 4: { class_type: 'Joined', inputs: { one: 'a wolf', other: 'calm' } } },
+      [],
+      /多个提示词输入/,
+    ],
+    [{ 2: linked, 4: { class_type: 'Tagger', inputs: { image: ['7', 0] } }, 7: upload }, [], undefined],
     [{}, [], /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/],
     [{ 7: upload }, [], undefined],
     [{ 1: prompted, 5: size, 6: size }, [], '1.prompt'],
