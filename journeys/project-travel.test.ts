@@ -129,6 +129,7 @@ test('Ctrl+S keeps the project in one file, which another project can be made of
     'the copy',
   );
   await isOpen(copy!);
+  await until(async () => (await page.title()).endsWith(' 2 – Fabrio'), 'a name of its own');
   const { document } = (await setup.request(`/api/projects/${copy}`)) as ProjectSnapshot;
   assert.deepEqual(
     document.nodes.map(({ id, data }) => [id, data.assetMissing === true]),

@@ -89,6 +89,7 @@ function startApplication(backend: LocalBackend) {
     canvas: () => workspace.open.getState().canvas,
     confirmProjectTransition: workspace.catalog.confirmProjectTransition,
     async openImported(projectId, canvasId) {
+      await workspace.catalog.tellApart(projectId);
       await workspace.catalog.load();
       await workspace.openCanvas(projectId, canvasId);
     },

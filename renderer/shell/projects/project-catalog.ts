@@ -51,6 +51,8 @@ export interface ProjectCatalog {
   load(): Promise<void>;
   reloadProjectCatalog(): void;
   confirmProjectTransition(): Promise<boolean>;
+  /** Names a project that came from a file anew where another one has its name: nobody would know which is the earlier state. */
+  tellApart(projectId: string): Promise<void>;
   createProject(options?: { activate?: boolean; prompt?: string; agentProviderId?: string }): Promise<string>;
   moveProject(projectId: string, nextProjectId: string): Promise<void>;
   renameProject(projectId: string, displayName: string): Promise<void>;
@@ -244,14 +246,18 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     return answer;
   }
 
-  /** Of two projects with one name nobody knows which is the earlier state. */
   async function tellApart(projectId: string): Promise<void> {
-    const all = (await host.backend().projectList()) ?? [];
-    const own = all.find((project) => project.projectId === projectId);
-    const others = all.filter((project) => project !== own).map(({ title }) => title);
-    const displayName = nextFreeName(own?.title ?? '', others);
-    if (!own?.revision || displayName === own.title) return;
-    await host.backend().projectRename({ projectId, displayName, expectedRevision: own.revision });
+    try {
+      const all = (await host.backend().projectList()) ?? [];
+      const own = all.find((project) => project.projectId === projectId);
+      const others = all.filter((project) => project !== own).map(({ title }) => title);
+      const displayName = nextFreeName(own?.title ?? '', others);
+      if (!own?.revision || displayName === own.title) return;
+      await host.backend().projectRename({ projectId, displayName, expectedRevision: own.revision });
+    } catch (error) {
+      // The project is there all the same.
+      console.warn('[projects] it keeps a name that another one has, too', error);
+    }
   }
 
   const guarded = <Args extends unknown[], Result>(work: (...args: Args) => Promise<Result>) =>
@@ -262,6 +268,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     load,
     reloadProjectCatalog,
     confirmProjectTransition,
+    tellApart,
     createProject: guarded(async ({ activate = true, prompt, agentProviderId } = {}) => {
       if (!(await confirmProjectTransition())) return activeId();
       const left = activeId();
@@ -347,8 +354,7 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
         return restoreInPlaceOf(taken, archivePath);
       });
       if (!answer?.ok || !answer.projectId) throw new Error('PROJECT_RESTORE_RESULT_INVALID');
-      // It is back all the same.
-      if (nextProjectId) await tellApart(answer.projectId).catch(() => {});
+      if (nextProjectId) await tellApart(answer.projectId);
       reloadProjectCatalog();
     }),
   });
