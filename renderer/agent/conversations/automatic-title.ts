@@ -10,6 +10,7 @@ import {
 } from '../../../config/contracts/agents/conversation-title.ts';
 import { wishOf } from '../../chat/text-generation.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
+import { holdsWordsOfOthers } from '../intent/own-words.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
@@ -35,7 +36,11 @@ export function callByFirstWords(
   if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return undefined;
   const source = conversationTitleSource(prompt);
   const provisional = fallbackConversationTitle(source);
-  conversation.edit({ title: provisional });
+  // Agents of other conversations read it.
+  conversation.edit({
+    title: provisional,
+    ...(holdsWordsOfOthers({ userText: said }) && { ofOthers: true }),
+  });
   return {
     source,
     take(answer) {
