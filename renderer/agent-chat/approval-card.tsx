@@ -7,6 +7,7 @@ import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
 import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
+import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../i18n/language.tsx';
 import { OPENING_ADDRESS } from '../media/resources/asked-links.ts';
 import { Button } from '../ui/controls/button.tsx';
@@ -165,9 +166,12 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
       )}
       {count > 0 && files.length === 0 && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long list is scrolled by keys, too
-        <ul tabIndex={0}>
+        <ul tabIndex={0} {...(targets.some(({ medium }) => medium) && { className: 'chat-sent-media' })}>
           {targets.map((target) => (
-            <li key={target.id}>{nameOf(target)}</li>
+            <li key={target.id}>
+              {target.medium && <AssetRowThumbnail row={target.medium} projectId={projectId} />}
+              {nameOf(target)}
+            </li>
           ))}
         </ul>
       )}

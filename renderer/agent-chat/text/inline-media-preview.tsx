@@ -1,6 +1,5 @@
 import { useMemo } from 'react';
-import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import type { MediaKind } from '../../agent/answers/media-links.ts';
+import { type MediaKind, shownMediaLabel } from '../../agent/answers/media-links.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { resourceAssetIdParts, resourceIdentity } from '../../media/resources/resource-address.ts';
 import { useUnplayable } from '../../media/unplayable-media.tsx';
@@ -28,13 +27,13 @@ export function InlineMediaPreview({ kind, source, alt, projectId = '', onOpen }
   const useAddress = kind === 'image' ? useProjectAssetObjectUrl : useProjectMediaStream;
   const { url, state, retry } = useAddress(project, node);
   const { isUnplayable, onError } = useUnplayable(url, retry);
-  const label = alt ? shownNodeTitle(alt, kind, t) : t(KIND_LABELS[kind]);
+  const label = shownMediaLabel(alt, kind, t);
   const isMissing = state === 'failed' || state === 'none' || isUnplayable;
   return (
     <span className="chat-media" data-media-kind={kind} data-state={isMissing ? 'failed' : state}>
       {!isMissing && kind === 'image' && (
         <button type="button" className="chat-media-frame" aria-label={label} onClick={onOpen}>
-          {url && <img src={url} alt={alt} onError={onError} />}
+          {url && <img src={url} alt={label} onError={onError} />}
         </button>
       )}
       {!isMissing && kind === 'video' && (
@@ -53,8 +52,6 @@ export function InlineMediaPreview({ kind, source, alt, projectId = '', onOpen }
     </span>
   );
 }
-
-const KIND_LABELS = { image: '图片', video: '视频', audio: '音频' } as const;
 
 function readIdentity(source: string) {
   try {

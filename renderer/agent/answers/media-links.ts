@@ -1,4 +1,5 @@
 // Links to pictures, films and sounds of the project, as answers hold them.
+import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import { resourcePreviewKind } from '../../media/resources/preview-kind.ts';
 import { resourceIdentity } from '../../media/resources/resource-address.ts';
 
@@ -39,3 +40,13 @@ const GENERIC =
 
 /** A label that says no more than what kind of thing it is. */
 export const isGenericMediaLabel = (label: string): boolean => GENERIC.test(label.trim());
+
+const KIND_LABELS = { image: '图片', video: '视频', audio: '音频' } as const;
+
+/** As its user reads it: the workspace names what nobody else has. */
+export const shownMediaLabel = (
+  label: string,
+  kind: MediaKind,
+  translate: (text: string) => string,
+): string =>
+  isGenericMediaLabel(label) ? translate(label || KIND_LABELS[kind]) : shownNodeTitle(label, kind, translate);

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { translateText } from '../../i18n/translate.ts';
 import type { ToolReceipt } from '../actions/tool-receipt.ts';
+import { shownMediaLabel } from './media-links.ts';
 import { appendMediaResultLinks, linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
 
 const receipt = (method: string, data: object, status = 'succeeded') =>
@@ -20,6 +22,8 @@ test('what a tool has made is found in its result, and nothing that failed', () 
   const [photograph] = mediaResultLinks(receipt('scene.snapshot', { revision: 2, staged }));
   assert.deepEqual([photograph!.label, photograph!.kind], ['图片预览', 'image']);
   assert.match(photograph!.href, /^\/files\/id\/capture%3Astage/);
+  const english = (text: string) => translateText('en', text);
+  assert.equal(shownMediaLabel(photograph!.label, 'image', english), 'Picture');
   const looked = mediaResultLinks(receipt('media.inspect', { asset: { assetId: 'asset:boat' } }));
   assert.equal(looked[0]!.appendIfMissing, false);
 });

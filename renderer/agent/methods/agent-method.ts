@@ -47,6 +47,8 @@ export interface MethodCall {
 export interface ApprovalTarget {
   readonly id: string;
   readonly title: string;
+  /** Several cards may be called alike. */
+  readonly medium?: Pick<SentMedium, 'assetId' | 'kind'>;
 }
 
 /** What a call would do. It names everything that goes or moves with it, members of groups too. */

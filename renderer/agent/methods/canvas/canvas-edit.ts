@@ -1,5 +1,6 @@
 // An agent changes a canvas by a list of operations: all of them, in one step back, or none.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { isText, objectOf } from '../../../../config/contracts/json-values.ts';
@@ -16,9 +17,11 @@ import {
   text,
   where,
 } from '../../../../config/contracts/schema.ts';
+import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
 import type { MethodCall } from '../agent-method.ts';
 import { costlierCards } from '../media/dearer-cards.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
+import { sentKind } from '../media/sent-media.ts';
 import { ownMethod } from '../method-rows.ts';
 import { ADDED_KINDS, applyCanvasOperations } from './apply-operations.ts';
 import {
@@ -99,7 +102,12 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
     const node = goes && old.get(id);
     return node ? titleWithWords(node) : titleOf(id);
   };
-  return [...ids.map((id) => ({ id, title: nameOf(id) })), ...cut];
+  const mediumOf = (id: string) => {
+    const node = goes && old.get(id);
+    const assetId = node && currentProjectMediaAssetId(node);
+    return assetId ? { medium: { assetId, kind: sentKind(mediaKindOfNode(node)) } } : {};
+  };
+  return [...ids.map((id) => ({ id, title: nameOf(id), ...mediumOf(id) })), ...cut];
 }
 
 export const canvasEdit = ownMethod({

@@ -544,6 +544,18 @@ test('cards without a name are told apart without their ids, and empty ones are 
   assert.match(note, /"id":"p","type":"image","title":"图像","at":[^}]*"empty":true/);
 });
 
+test('who is asked about one of several pictures of one name sees which one it is', async (context) => {
+  const pictures = ['dawn', 'dusk'].map((id) => ({
+    ...textNode(id),
+    type: 'image',
+    data: { title: 'Harbour', status: 'idle', slots: [], currentSlotIndex: 0, assetId: `asset:${id}` },
+  }));
+  const { preview } = await openTestCanvas(context, canvas(...pictures));
+  const { targets } = await preview(edit, { operations: [{ op: 'deleteNode', nodeId: 'dusk' }] });
+  const medium = { assetId: 'asset:dusk', kind: 'image' };
+  assert.deepEqual(targets, [{ id: 'dusk', title: 'Harbour', medium }]);
+});
+
 test('on a canvas of 500 cards a model finds the right one, and then changes it and adds to it at once', async (context) => {
   const cards = Array.from({ length: 500 }, (_, at) => ({
     ...textNode(`card_${at}_${'x'.repeat(12)}`, {

@@ -17,7 +17,7 @@ test('a model knows what the shots of a story show, and which of the films is me
   const backend = testBackend({ projectOpen: async () => ({ document, revision: 1 }) });
   const note = await canvasNote(backend, { projectId: 'p', canvasId: 'p' }, ['shot'], ['cut', 'gone']);
   for (const told of [
-    '"text":"A fox in the snow","seconds":3.5',
+    '"text":"A fox in the snow","durationSeconds":3.5',
     '"film":"8 s: Fox, Owl"',
     '"this", or "it" where nothing newer was spoken of): ["shot"]',
     'Open in its editor: ["cut"]',

@@ -93,8 +93,9 @@ function beginningOf(node: CanvasNode) {
     MEDIA.includes(node.type) && !isDrawingAnimationNode(node) && !currentProjectMediaAssetId(node);
   if (isEmpty) return { empty: true, ...(text && { prompt: text }) };
   const length = [durationSeconds, duration].find(isFiniteNumber);
-  const seconds = PLAYED.includes(node.type) && length ? { seconds: toMilliseconds(length) } : {};
-  return WRITTEN.includes(node.type) ? { text, ...seconds } : seconds;
+  // Called as canvas.edit takes it.
+  const lasts = PLAYED.includes(node.type) && length ? { durationSeconds: toMilliseconds(length) } : {};
+  return WRITTEN.includes(node.type) ? { text, ...lasts } : lasts;
 }
 
 /** What its user sees before him, by kind; a card of a plug-in has that one's name. */

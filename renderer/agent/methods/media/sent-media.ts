@@ -25,7 +25,7 @@ export function sentWords(document: CanvasDocument, node: CanvasNode): string {
 export const linkedTexts = (document: CanvasDocument, { id }: CanvasNode): string[] =>
   collectConnectedMediaInputs(document, id).attachments.map(({ nodeId }) => nodeId);
 
-const kindOf = (kind: string | undefined): SentMedium['kind'] =>
+export const sentKind = (kind: string | undefined): SentMedium['kind'] =>
   kind === 'image' || kind === 'video' || kind === 'audio' ? kind : 'file';
 
 /** What is linked to the card, and the poses and clothes that are taken over from other pictures. */
@@ -35,7 +35,7 @@ export async function linkedMedia(document: CanvasDocument, node: CanvasNode): P
   return [...collectConnectedMediaInputs(document, node.id).references, ...taken].map(
     ({ assetId, kind, title, nodeId }) => {
       const card = nodeId === node.id ? undefined : nodes.get(nodeId);
-      return { assetId, kind: kindOf(kind), title: card ? tellingTitle(card) : title };
+      return { assetId, kind: sentKind(kind), title: card ? tellingTitle(card) : title };
     },
   );
 }
@@ -46,7 +46,7 @@ export async function editedMedia(document: CanvasDocument, node: CanvasNode): P
   const assetId = editedAssetId(node);
   if (!assetId) return linked;
   const card = [node, ...document.nodes].find((each) => currentProjectMediaAssetId(each) === assetId) ?? node;
-  const edited = { assetId, kind: kindOf(mediaKindOfNode(node)), title: tellingTitle(card) };
+  const edited = { assetId, kind: sentKind(mediaKindOfNode(node)), title: tellingTitle(card) };
   return [edited, ...linked.filter((other) => other.assetId !== assetId)];
 }
 
