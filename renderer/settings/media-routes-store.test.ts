@@ -59,6 +59,30 @@ test('listeners hear of changes only, and of news that concern the routes', asyn
   assert.equal(tell, undefined);
 });
 
+test('news that come while the routes are read are read, too', async () => {
+  const loads: PromiseWithResolvers<ReadConnection>[] = [];
+  let tell: ((notice: unknown) => void) | undefined;
+  const store = createMediaModelRoutesStore(
+    testBackend({
+      comfyConnectionRead() {
+        loads.push(Promise.withResolvers<ReadConnection>());
+        return loads.at(-1)!.promise;
+      },
+      onModelProductConfigurationChanged(listener: (notice: unknown) => void) {
+        tell = listener;
+        return () => {};
+      },
+    }),
+  );
+  store.subscribe(() => {});
+  for (let notices = 0; notices < 2; notices += 1) tell!({ source: 'media-model-routes' });
+  loads[0]!.resolve(answer({ lastUsed: {} }));
+  await new Promise(setImmediate);
+  loads[1]?.resolve(answer(used('chosen')));
+  await new Promise(setImmediate);
+  assert.deepEqual([store.read(), loads.length], [used('chosen'), 2]);
+});
+
 test('routes that could not be read are asked for again by the next who needs them', async () => {
   let loads = 0;
   const store = createMediaModelRoutesStore(

@@ -85,7 +85,10 @@ export function createMediaModelRoutesStore(backend: MediaRoutesBackend): MediaM
       listeners.add(listener);
       if (isFirst) {
         detach = backend.onModelProductConfigurationChanged((notice) => {
-          if (isMediaRouteNotice(notice)) refresh();
+          if (!isMediaRouteNotice(notice)) return;
+          // What is being read may be older than the news.
+          if (loading) loading.then(refresh);
+          else refresh();
         });
       }
       if (isFirst || !held) refresh();
