@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../../config/contracts/failure.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
@@ -43,6 +44,27 @@ test('a picture is made by the workflow that its card offers; among several it h
       mediaRoute: { source: 'local', providerId: 'comfyui', workflowId: 'poster' },
     });
   }
+});
+
+test('who has no model yet that changes pictures is told where to choose one', async () => {
+  const harbour = {
+    ...{ id: 'harbour', type: 'image', position: { x: 0, y: 0 } },
+    data: { status: 'idle', slots: [], currentSlotIndex: 0, assetId: 'asset:harbour' },
+  } as unknown as CanvasNode;
+  const refused = async () => {
+    throw failure('MEDIA_ROUTE_REQUIRED', { kind: 'image' });
+  };
+  const call = {
+    place: { projectId: 'film', canvasId: 'film' },
+    backend: backendWith([], [harbour]),
+    media: { edit: refused },
+  } as unknown as MethodCall;
+  const wish = { sourceNodeId: 'harbour', actionId: 'image.redraw', settings: { prompt: 'At night' } };
+  const edit = MEDIA_METHODS.find(({ declaration }) => declaration.method === 'image.edit')!;
+  await assert.rejects(edit.execute(wish, call), {
+    code: 'MEDIA_ROUTE_REQUIRED',
+    message: /Settings → Models/,
+  });
 });
 
 test('a card that cost nothing so far gets a paid model only when its user says so: he would pay with his next press', async () => {

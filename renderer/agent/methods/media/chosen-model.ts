@@ -31,7 +31,7 @@ function unknownModel(reason: string, models: readonly Model[]): Error {
 export const noModel = (kind: CloudMediaKind): Error =>
   failure('MEDIA_ROUTE_REQUIRED', {
     kind,
-    text: `MEDIA_ROUTE_REQUIRED:${kind}: there is no model yet that makes this, and nothing was made. Don't call this again. Tell the user, in the user's own language and without this code, to add one under "Settings → Models" (设置 → 生成模型), and to ask again then.`,
+    text: `MEDIA_ROUTE_REQUIRED:${kind}: there is no model yet that makes this, and nothing was made. Don't call this again. Tell the user, in the user's own language and without this code, to add or choose one under "Settings → Models" (设置 → 生成模型), and to ask again then.`,
   });
 
 export async function withChosenModel(

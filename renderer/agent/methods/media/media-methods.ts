@@ -52,6 +52,7 @@ import { mediaKindOfNode, resolveNodeMediaRoute } from '../../../model-routes/me
 import { type AgentMethod, type MethodCall, type MethodResult, outcomeUnknown } from '../agent-method.ts';
 import { openCanvas, requireUnlocked, writeCanvas } from '../canvas/canvas-write.ts';
 import { ownMethod } from '../method-rows.ts';
+import { noModel } from './chosen-model.ts';
 import { checkLocalAudioGeneration } from './local-audio-checks.ts';
 import { orderOfCard, orderOfTool, requireOrdered, wordsForTool } from './media-orders.ts';
 import { resolveMediaActionTarget } from './media-source.ts';
@@ -159,7 +160,9 @@ async function edit(kind: CloudMediaKind, given: JsonObject, call: MethodCall): 
   }
   requireOrdered(await orderOfEdit(wanted, call), call);
   const run = { requestId: place.requestId, paidTo: call.paidTo, signal };
-  const result = await landed(media.edit(node.id, action.id, settings, run));
+  const result = await landed(media.edit(node.id, action.id, settings, run)).catch((error) => {
+    throw failureOf(error).code === 'MEDIA_ROUTE_REQUIRED' ? noModel(kind) : error;
+  });
   // Whoever speaks in a recording may be a stranger.
   const isTranscript = action.id === TRANSCRIBE;
   const isLed = await call.hasReadOthers?.();
