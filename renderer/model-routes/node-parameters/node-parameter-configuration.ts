@@ -189,7 +189,7 @@ export async function nodeDataWith(
   configuration: NodeParameterConfiguration,
   values: JsonObject,
 ): Promise<CanvasNode['data']> {
-  const changed = changedValues(configuration, values);
+  const changed = changedValues(configuration, values, node.data);
   const schema = schemaFor(configuration);
   const required = pick(configuration.value, listOf(schema.required).map(textOf));
   validateArguments(schema, { ...required, ...changed }, 'parameters');

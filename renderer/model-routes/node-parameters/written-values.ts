@@ -4,6 +4,7 @@ import { equalJson, type JsonObject, objectOf, textOf } from '../../../config/co
 import type { VoiceLibraryEntry } from '../../../config/contracts/media/voice-library.ts';
 import type { ControlValue, ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { type NodeData, readNodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { ratioAskedFor } from '../../../config/contracts/values/aspect-ratio.ts';
 import { transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
 import { withParameter } from '../../media-actions/products/product-parameters.ts';
 import { applyVoiceReferenceSource, voiceReferenceSource } from '../../voices/voice-reference-source.ts';
@@ -11,9 +12,20 @@ import { wishedLengthPatch } from '../capabilities/wished-length.ts';
 import { mediaRouteFromOption } from '../media-routes.ts';
 import type { NodeParameterConfiguration } from './node-parameters.ts';
 
-/** Only these are checked: what a result has left in the node may be none of its model's values. */
-export const changedValues = ({ value }: NodeParameterConfiguration, values: JsonObject): JsonObject =>
-  Object.fromEntries(Object.entries(values).filter(([id, given]) => !equalJson(given, value[id])));
+/**
+ * Only these are checked: what a result has left in the node may be none of its model's values. Where a node holds no ratio its model
+ * chooses one, whichever is shown: so the first of them is a change, too.
+ */
+export function changedValues(
+  { value, selection }: NodeParameterConfiguration,
+  values: JsonObject,
+  data: Stored<NodeData>,
+): JsonObject {
+  const isChosen = selection !== undefined || ratioAskedFor(data) !== '';
+  const isChange = ([id, given]: [string, unknown]) =>
+    !equalJson(given, value[id]) || (id === 'aspectRatio' && !isChosen);
+  return Object.fromEntries(Object.entries(values).filter(isChange));
+}
 
 export function writtenNodeData(
   before: Stored<NodeData>,

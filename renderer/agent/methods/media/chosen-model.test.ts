@@ -87,6 +87,9 @@ test('a card that cost nothing so far gets a paid model only when its user says 
   assert.deepEqual(await asked({ sourceNodeId: 'paid' }), ['OpenAI', false]);
   assert.deepEqual(await asked({ prompt: 'Another boat' }), ['OpenAI', false]);
   assert.equal(await asked({ sourceNodeId: 'free', model: undefined }), undefined);
+  // Without a ratio the service would choose one.
+  const square = { prompt: 'A boat', model: 'gpt-image-2', parameters: { aspectRatio: '1:1' } };
+  assert.equal((await plannedCard('image', square, call)).node.data.aspectRatio, '1:1');
 
   // Of a new one its maker is another than that of his own next card, unless he has named it.
   const local = { source: 'local', providerId: 'comfyui', modelId: 'poster', workflowId: 'poster' };
