@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
+import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { canvas } from '../../../../local-backend/repositories/database/test-project.ts';
 import { testBackend } from '../../../backend/test-backend.ts';
 import type { MethodCall } from '../agent-method.ts';
@@ -65,6 +66,18 @@ test('who has no model yet that changes pictures is told where to choose one', a
     code: 'MEDIA_ROUTE_REQUIRED',
     message: /Settings → Models/,
   });
+});
+
+test('a text that is to be spoken never goes to what only makes noises', async () => {
+  const noises = { ...POSTER, id: 'bundled:sound-effect.json', source: 'bundled' };
+  const place = { projectId: 'film', canvasId: 'film' };
+  const call = { place, backend: backendWith([noises]) } as unknown as MethodCall;
+  await assert.rejects(
+    plannedCard('audio', { prompt: 'The sea breathes' }, call),
+    /speaks no text.*sound-effect/,
+  );
+  const { node } = await plannedCard('audio', { prompt: 'A door creaks', model: 'sound-effect' }, call);
+  assert.equal(objectOf(node.data.mediaRoute).workflowId, 'bundled:sound-effect.json');
 });
 
 test('a card that cost nothing so far gets a paid model only when its user says so: he would pay with his next press', async () => {

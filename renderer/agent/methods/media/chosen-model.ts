@@ -56,10 +56,16 @@ export async function withChosenModel(
   return choice ? withData(card, choice.patch) : card;
 }
 
+/** Comes along with the application. */
+const NOISES = 'sound-effect';
+const SPEAKS_NOT =
+  'no model is chosen for this card, and the only one makes noises: it speaks no text. For a noise, name it. If words are to be spoken, don\'t call this again: tell the user to add a model that speaks under "Settings → Models" (设置 → 生成模型)';
+
 /** For a card without a model. Among several one has to be named; where there is none, its user has to add one. */
 export async function onlyModel(ask: Ask, kind: CloudMediaKind): Promise<string> {
   const [only, ...others] = await offeredModels(ask, kind);
   if (!only) throw noModel(kind);
+  if (only.id === NOISES && others.length === 0) throw unknownModel(SPEAKS_NOT, [only]);
   if (others.length > 0) throw unknownModel('no model is chosen for this card', [only, ...others]);
   return only.id;
 }
