@@ -252,6 +252,29 @@ test('a step back opens no tool that was closed since', async (context) => {
   assert.deepEqual([data().prompt, data().editorTool], ['two', undefined]);
 });
 
+test('a step back closes no tool that was opened since, and passes over the settings of closed ones beside it', async (context) => {
+  const film = await project(context, canvas(textNode('a'), textNode('b')));
+  const { store } = await film.open();
+  const change = async (id: string, data: object) => {
+    store.updateCanvas((document) => withNodeData(document, id, { ...data }), UPDATE);
+    await store.flushPendingChanges();
+  };
+  const opened = { editorTool: 'crop', editorRecipeActionId: 'image.crop' };
+  await change('b', { prompt: 'other' });
+  for (const prompt of ['one', 'two']) await change('a', { prompt });
+  for (const data of [opened, { editorSettings: { contrast: 2 } }, { editorTool: undefined }])
+    await change('b', data);
+  await change('a', opened);
+  for (const [step, prompt] of [
+    ['undo', 'one'],
+    ['redo', 'two'],
+  ] as const) {
+    assert.equal(await store[step](), true);
+    const { data } = nodeOf(store.getDocument(), 'a');
+    assert.deepEqual([data.prompt, data.editorTool], [prompt, 'crop']);
+  }
+});
+
 test('a step takes the settings of closed tools along: nobody sees those on the canvas', async (context) => {
   const film = await project(context, canvas(textNode('a')));
   const { store } = await film.open();

@@ -3,6 +3,7 @@
 import { looksTheSame } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { mediumOf } from '../../../config/canvas-model/document/work-notes.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -388,7 +389,7 @@ export function canvasHistoryStep(
       ...(actionId && !byAgent && action === 'undo' && { takenBack: true as const }),
     };
     const restored = withFoundMedia(store, restoreFileContentVersions(store, stepped, versions, now));
-    const document = withoutReopenedTools(restored, current.stored.document);
+    const document = withToolsAsShown(restored, current.stored.document);
     store.documents.keep(document, current.stored.document);
     writeCanvasHistory(store, {
       ...history,
@@ -432,7 +433,7 @@ function stepFrom(
       isTakenByAgent ||
       next.conflicts.length > 0 ||
       pinnedVersions(next.entry) !== undefined ||
-      !looksTheSame(withoutReopenedTools(stepped, shown), shown);
+      !looksTheSame(withToolsAsShown(stepped, shown), shown);
     if (isShown) return { ...next, stepped, rest, byAgent };
     [from, ahead] = [stepped, rest];
   }
@@ -466,14 +467,19 @@ function withArrivals(
   }
 }
 
-/** The earlier document may have had a tool open that the person closed since. */
-function withoutReopenedTools(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
-  const closed = (node: CanvasNode): CanvasNode => {
-    if (!node.data?.editorTool || nodesById(shown).get(node.id)?.data?.editorTool) return node;
-    const { editorTool: _tool, ...data } = node.data;
-    return { ...node, data };
-  };
-  const nodes = document.nodes.map(closed);
+/** A tool that was closed since stays closed, and one that was opened since stays open while its card shows the same. */
+function withToolsAsShown(document: CanvasDocument, shown: CanvasDocument): CanvasDocument {
+  const nodes = document.nodes.map((node, index) => {
+    const there = shown.nodes[index];
+    if (there === node) return node;
+    const current = there?.id === node.id ? there : nodesById(shown).get(node.id);
+    const { editorTool, ...data } = node.data ?? {};
+    const { editorTool: open, editorRecipeActionId } = current?.data ?? {};
+    if (editorTool && !open) return { ...node, data };
+    if (editorTool || !open || mediumOf(node) !== mediumOf(current!)) return node;
+    const recipe = editorRecipeActionId ? { editorRecipeActionId } : {};
+    return { ...node, data: { ...data, editorTool: open, ...recipe } };
+  });
   return nodes.every((node, index) => node === document.nodes[index]) ? document : { ...document, nodes };
 }
 
