@@ -371,3 +371,23 @@ test('handles follow the arrow keys; Escape in the middle of a stroke loses noth
   assert.deepEqual(more, []);
   assert.ok(stroke!.points.at(-1)!.x > 20, 'as far as it was drawn');
 });
+
+test('who takes back at once what was chosen in a tool loses nothing else', async () => {
+  const title = 'still.png';
+  await bring(media.picture(title, 'testsrc2=s=640x480'));
+  await openTool((await named(title)).id, 'crop');
+  const shape = async () => (await settingsOf(title))?.cropAspect;
+  await press('canvas.image-tool.crop.ratio-16:9');
+  await until(async () => (await shape()) === '16:9', 'the first shape');
+  const { revision } = await stored();
+  const buttons = ['canvas.image-tool.crop.ratio-1:1', 'canvas.undo'].map(action);
+  // However busy the machine is.
+  await page.evaluate(async (selectors) => {
+    for (const selector of selectors) {
+      document.querySelector<HTMLElement>(selector)!.click();
+      await new Promise(requestAnimationFrame);
+    }
+  }, buttons);
+  await until(async () => (await stored()).revision >= revision + 2, 'the second shape and the step back');
+  assert.equal(await shape(), '16:9');
+});

@@ -30,6 +30,7 @@ import { damagedPictures, filmLength, mediaSizes } from '../model/importing/medi
 import { pageTitle } from '../model/importing/page-title.ts';
 import { BLANK_VIEWPORT } from '../model/viewport/canvas-camera.ts';
 import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
+import { checkpointDrafts, persistenceParticipants } from '../persistence/persistence-registry.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import type { MenuEntry } from '../ui/surfaces/menu.tsx';
 import { placeAsset, placeAssetOfNode } from './assets/place-asset.ts';
@@ -155,7 +156,15 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
       const [group] = editing.getSelection();
       if (group && !before.has(group)) engine()?.rename(group);
     },
-    undo: () => void step(editing.undo, '没有可撤销的操作'),
+    undo() {
+      // What a tool or a field has not put into its card yet is the newest of all.
+      checkpointDrafts(
+        persistenceParticipants().filter(
+          ({ scope }) => scope.projectId === editing.projectId && scope.resource === 'canvas',
+        ),
+      );
+      void step(editing.undo, '没有可撤销的操作');
+    },
     redo: () => void step(editing.redo, '没有可重做的操作'),
     createDrawing(beside) {
       const mode = canvasModeOf(editing.getDocument());
