@@ -31,6 +31,9 @@ export const HEADER_BYTES = 64 * 1024;
 const PROBED_BYTES = 1024 ** 2;
 const TAG_HEADER_BYTES = 10;
 const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|CompositionPlaylist)/i;
+/** Names of tones, and when they are heard: ffmpeg plays that, without an end if it has none, until the disk is full. */
+const SCORE =
+  /^(?=(?:\s|[#-][^\n]*\n)*(?:[\w-]+:\s|NOW|\+?\d\d?:\d\d))(?=(?:.*\n)?[ \t]*[\w-]+:\s)(?:.*\n)?[ \t]*(?:NOW|\+?\d\d?:\d\d)/s;
 const LONGEST_MARK = '<CompositionPlaylist'.length;
 /** ffmpeg knows it by its name alone and runs what stands in it. */
 const SCRIPT = /\.avs$/i;
@@ -122,8 +125,8 @@ function mayBeTurnedPhoto(bytes: Buffer): boolean {
 }
 
 /**
- * Whether a file only names others, whatever it is called. ffmpeg would follow it to any file of this machine, so no
- * such file may reach it.
+ * Whether a file only names others, or tones, whatever it is called. ffmpeg would follow it to any file of this machine, so
+ * no such file may reach it.
  */
 export async function isPlaylistFile(file: string): Promise<boolean> {
   if (SCRIPT.test(file)) return true;
@@ -135,7 +138,7 @@ export async function isPlaylistFile(file: string): Promise<boolean> {
   // Each up to the next: a file may be made of nothing but tags.
   const textAt = (at: number, index: number) =>
     start.toString('latin1', at, (places[index + 1] ?? start.length) + LONGEST_MARK);
-  return places.some((at, index) => PLAYLIST.test(textAt(at, index)));
+  return places.some((at, index) => [PLAYLIST, SCORE].some((mark) => mark.test(textAt(at, index))));
 }
 
 const hasTags = (bytes: Buffer, at = 0): boolean => bytes.toString('latin1', at, at + 3) === 'ID3';
