@@ -142,10 +142,14 @@ test('a file that is made of nothing but tags holds nobody up, and hides no list
   assert.ok(performance.now() - before < 20_000);
 });
 
-test('a text of which ffmpeg makes endless tones is no sound', async (t) => {
+test('what ffmpeg makes endless tones of is no sound', async (t) => {
   const media = createTestMedia(t);
   const file = join(media.folder, 'tones.mp3');
-  for (const text of ['a: pink/5\n00:00 a\n', '# Song\r\n-SE\r\n\r\n1a: 200+10/50\r\nNOW 1a\r\n']) {
+  for (const text of [
+    'NESM\x1a\x01',
+    'a: pink/5\n00:00 a\n',
+    '# Song\r\n-SE\r\n\r\n1a: 200+10/50\r\nNOW 1a\r\n',
+  ]) {
     writeFileSync(file, text);
     assert.equal(await isPlaylistFile(file), true, text);
   }

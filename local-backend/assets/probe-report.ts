@@ -34,6 +34,9 @@ const PLAYLIST = /^(?:\xef\xbb\xbf)?\s*(?:#EXTM3U|ffconcat)|^[^\0]*<(?:MPD|Compo
 /** Names of tones, and when they are heard: ffmpeg plays that, without an end if it has none, until the disk is full. */
 const SCORE =
   /^(?=(?:\s|[#-][^\n]*\n)*(?:[\w-]+:\s|NOW|\+?\d\d?:\d\d))(?=(?:.*\n)?[ \t]*[\w-]+:\s)(?:.*\n)?[ \t]*(?:NOW|\+?\d\d?:\d\d)/s;
+/** So it does with programs for the sound chips of old consoles. */
+const CHIP_PROGRAM = /^(?:ZXAY|GBS.|GYMX|HESM|KSCC|KSSX|NESM|NSFE|SAP\r|SNES|Vgm )/;
+const MARKS = [PLAYLIST, SCORE, CHIP_PROGRAM];
 const LONGEST_MARK = '<CompositionPlaylist'.length;
 /** ffmpeg knows it by its name alone and runs what stands in it. */
 const SCRIPT = /\.avs$/i;
@@ -138,7 +141,7 @@ export async function isPlaylistFile(file: string): Promise<boolean> {
   // Each up to the next: a file may be made of nothing but tags.
   const textAt = (at: number, index: number) =>
     start.toString('latin1', at, (places[index + 1] ?? start.length) + LONGEST_MARK);
-  return places.some((at, index) => [PLAYLIST, SCORE].some((mark) => mark.test(textAt(at, index))));
+  return places.some((at, index) => MARKS.some((mark) => mark.test(textAt(at, index))));
 }
 
 const hasTags = (bytes: Buffer, at = 0): boolean => bytes.toString('latin1', at, at + 3) === 'ID3';
