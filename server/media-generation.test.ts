@@ -171,7 +171,7 @@ test(
       );
       const told = describeGenerationFailure(error)!;
       assert.equal(told.status, 'preparation', JSON.stringify(told));
-      return messageFor(told.reason, 'en').startsWith('ComfyUI was not found.');
+      return /^ComfyUI was not found\..* Models that don’t need it/.test(messageFor(told.reason, 'en'));
     }, 'the sentence about the folder').finally(() => renameSync(`${folder}-gone`, folder));
     assert.equal((await generate('elk')).result.nodeId, 'elk');
   },

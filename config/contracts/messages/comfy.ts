@@ -94,7 +94,10 @@ export const COMFY_MESSAGES: MessageTable = {
     'This workflow is in the editor’s own form. Open it in ComfyUI, choose “Export (API)”, and use that file.',
   ],
   comfy_managed_root_required: NOT_FOUND,
-  comfy_managed_root_unavailable: NOT_FOUND,
+  comfy_managed_root_unavailable: [
+    '未找到 ComfyUI。请启动它，或在设置中填写它所在的文件夹；那里也可以添加不需要它的模型。',
+    'ComfyUI was not found. Start it, or name its folder in the settings. Models that don’t need it can be added there, too.',
+  ],
   comfy_managed_root_invalid: [
     '所选文件夹中没有可启动的 ComfyUI。',
     'The chosen folder holds no ComfyUI that can be started.',
