@@ -173,7 +173,7 @@ function stepsUntilNow(store: ProjectStore, shown: CanvasDocument): StoredHistor
   let [document, entries, from] = [shown, future, future.length];
   try {
     while (entries.some(isTakenBack)) {
-      const next = newestReadable(store, entries, document);
+      const next = newestReadable(store, entries, shown);
       document = withArrivals(store, next.document, document, next.left);
       entries = entriesBehind(store, entries, next);
       from = next.index;
@@ -330,10 +330,11 @@ export function canvasHistoryState(
 
 /** Where so many steps of an agent would lead. None of them is taken. */
 function canvasAfterSteps(store: ProjectStore, action: 'undo' | 'redo', steps: number): CanvasDocument {
-  let shown = requireSnapshot(store).stored.document;
+  const { document } = requireSnapshot(store).stored;
+  let shown = document;
   let entries = readStoredHistory(store)[SOURCES[action]];
   for (let taken = 0; taken < steps && entries.some(isStep); taken += 1) {
-    const next = newestReadable(store, entries, shown);
+    const next = newestReadable(store, entries, document);
     const stepped = withArrivals(store, next.document, shown, next.left);
     const isRefused = !isOfAgent(next.entry) && lostWork(shown, stepped).length > 0;
     if (isRefused || next.conflicts.length > 0) break;
@@ -425,7 +426,7 @@ function stepFrom(
 ) {
   let [from, ahead, byAgent] = [shown, entries, true];
   while (ahead.some(isStep)) {
-    const next = newestReadable(store, ahead, from);
+    const next = newestReadable(store, ahead, shown);
     const stepped = withArrivals(store, next.document, from, next.left);
     const rest = entriesBehind(store, ahead, next);
     byAgent &&= isOfAgent(next.entry);
@@ -536,14 +537,14 @@ function storedEntry(
 }
 
 /** A step whose file was lost or damaged is passed over, or nobody would come to those behind it any more. */
-function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[], from: CanvasDocument) {
+function newestReadable(store: ProjectStore, entries: readonly StoredHistoryEntry[], near: CanvasDocument) {
   let failure: unknown;
   for (const [index, entry] of [...entries.entries()].reverse()) {
     if (isArrival(entry)) continue;
     try {
       const next = entries[index + 1];
-      const left = next && isArrival(next) ? resolveEntry(store, next, from).document : undefined;
-      return { index, entry, ...resolveEntry(store, entry, from), left };
+      const left = next && isArrival(next) ? resolveEntry(store, next, near).document : undefined;
+      return { index, entry, ...resolveEntry(store, entry, near), left };
     } catch (error) {
       if (!isDamage(error)) throw error;
       console.error('PROJECT_HISTORY_STEP_DAMAGED', store.projectId, error);

@@ -43,8 +43,8 @@ test('after any row of edits the bytes are those of plain JSON, and are read as 
       known = documentBytes(document as unknown as CanvasDocument, before);
       assert.equal(Buffer.from(known.bytes).toString(), json, `seed ${seed}, step ${step}`);
       const read = documentNear(known.bytes, before ?? known);
-      assert.equal(JSON.stringify(read.document), json, `seed ${seed}, step ${step}`);
-      if (next(2) === 0) [document, known] = [read.document as unknown as typeof document, read];
+      assert.equal(JSON.stringify(read), json, `seed ${seed}, step ${step}`);
+      if (next(2) === 0) document = read as unknown as typeof document;
     }
   }
 });
@@ -73,7 +73,7 @@ test('of an earlier version only what differs is read anew', () => {
   const nodes = Array.from({ length: 100 }, (_, index) => entry(`n${index}`, TEXTS[index % 6]));
   const shown = documentBytes(canvas(nodes));
   const earlier = [entry('gone'), ...nodes.slice(2, 50), entry('n50', '"]},'), ...nodes.slice(51).reverse()];
-  const { document } = documentNear(documentBytes(canvas(earlier)).bytes, shown);
+  const document = documentNear(documentBytes(canvas(earlier)).bytes, shown);
   assert.deepEqual(document, canvas(earlier));
   const isNew = (node: unknown) => !nodes.includes(node as Entry);
   assert.deepEqual(

@@ -37,15 +37,12 @@ export function documentBytes(document: CanvasDocument, before?: DocumentBytes):
 }
 
 /**
- * The document that these bytes hold, and where its nodes and edges stand in them. Two versions of a canvas differ in a few of thousands:
- * what `near` holds as well is the same object, and isn't parsed again.
+ * The document that these bytes hold. Two versions of a canvas differ in a few of thousands of nodes: what `near` holds as well is the
+ * same object, and isn't parsed again.
  */
-export function documentNear(
-  bytes: Uint8Array,
-  near: DocumentBytes,
-): DocumentBytes & { document: CanvasDocument } {
+export function documentNear(bytes: Uint8Array, near: DocumentBytes): CanvasDocument {
   const json = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length);
-  const lists: { nodes?: ListPlaces; edges?: ListPlaces } = {};
+  const lists: { nodes?: unknown[]; edges?: unknown[] } = {};
   let outside = '';
   let [read, at] = [0, 1];
   while (json[at] === QUOTE) {
@@ -55,70 +52,57 @@ export function documentNear(
     if ((name === 'nodes' || name === 'edges') && json[at] === OPENING_BRACKET) {
       outside += json.toString('utf8', read, at + 1);
       const list = readList(json, at + 1, near[name], near.bytes);
-      lists[name] = list;
-      read = list.starts.at(-1)! - 1;
+      lists[name] = list.entries;
+      read = list.end;
       at = read + 1;
     } else at = endOfValue(json, at);
     at += 1;
   }
-  const document = JSON.parse(outside + json.toString('utf8', read));
-  for (const [name, { entries }] of Object.entries(lists)) document[name] = entries.slice();
-  return { document, bytes, ...lists };
+  return Object.assign(JSON.parse(outside + json.toString('utf8', read)), lists);
 }
 
+/** Its end is the closing bracket. */
 function readList(
   json: Buffer,
   start: number,
   near: ListPlaces = { entries: [], starts: new Uint32Array(1) },
   nearBytes: Uint8Array,
-): ListPlaces {
-  const entries: { id: string }[] = [];
-  const starts: number[] = [];
+): { entries: unknown[]; end: number } {
+  const entries: unknown[] = [];
   let places: Map<string, number> | undefined;
   let at = start;
-  /** Whether so many entries of the other document stand here as well. */
-  const isHere = (first: number, count: number) => {
+  /** Takes so many entries of the other document if they stand here as well. */
+  const share = (first: number, count: number): boolean => {
     const [from, to] = [near.starts[first]!, near.starts[first + count]! - 1];
     const end = at + to - from;
     const isEnd = json[end] === COMMA || json[end] === CLOSING_BRACKET;
-    return isEnd && json.compare(nearBytes, from, to, at, end) === 0;
-  };
-  const share = (first: number, count: number) => {
-    const shift = at - near.starts[first]!;
-    for (let place = first; place < first + count; place += 1) {
-      entries.push(near.entries[place]!);
-      starts.push(near.starts[place]! + shift);
-    }
-    at = near.starts[first + count]! + shift;
+    if (!isEnd || json.compare(nearBytes, from, to, at, end) !== 0) return false;
+    for (let place = first; place < first + count; place += 1) entries.push(near.entries[place]);
+    at = end + 1;
+    return true;
   };
 
   let expected = 0;
   while (json[at - 1] !== CLOSING_BRACKET && json[at] !== CLOSING_BRACKET) {
     let count = near.entries.length - expected;
-    while (count > 0 && !isHere(expected, count)) count >>= 1;
-    if (count > 0) {
-      share(expected, count);
-      expected += count;
-      continue;
-    }
+    while (count > 0 && !share(expected, count)) count >>= 1;
+    expected += count;
+    if (count > 0) continue;
     const end = endOfValue(json, at);
     const entry = JSON.parse(json.toString('utf8', at, end));
     if (near.entries[expected]?.id === entry?.id) expected += 1;
     else {
       places ??= new Map(near.entries.map(({ id }, place) => [id, place]));
       const place = places.get(entry?.id);
-      if (place !== undefined && isHere(place, 1)) {
-        share(place, 1);
+      if (place !== undefined && share(place, 1)) {
         expected = place + 1;
         continue;
       }
     }
     entries.push(entry);
-    starts.push(at);
     at = end + 1;
   }
-  starts.push(entries.length > 0 ? at : at + 1);
-  return { entries, starts: Uint32Array.from(starts) };
+  return { entries, end: entries.length > 0 ? at - 1 : at };
 }
 
 /** Where the comma or bracket behind the value stands. */

@@ -22,7 +22,7 @@ export const documentIn = (bytes: Uint8Array): CanvasDocument => JSON.parse(text
 export interface StoredDocuments {
   /** Resolves the text of a database column: a reference to a payload file, or the document itself. Validated. */
   read(column: string): StoredDocument;
-  /** As it was stored, not validated. What it has in common with `near`, which was read or kept here, is shared with that. */
+  /** As it was stored, not validated. What it has in common with `near` is shared with that, if that was read or kept here. */
   readNear(column: string, near: CanvasDocument): CanvasDocument;
   /**
    * Validates a document that its maker never changes again, and takes it over. Writing it out costs little when the one
@@ -38,8 +38,6 @@ export interface StoredDocuments {
 // Of documents that nobody changes any more: those with bytes are validated.
 const encoded = new WeakMap<object, DocumentBytes>();
 const handedOver = new WeakSet<object>();
-// Of documents that were read and not validated.
-const unproven = new WeakMap<object, DocumentBytes>();
 const noteSharedMemory = createSharedMemoryNotice();
 
 /** The JSON of a document that a store keeps; nothing for one that its holder may still change. */
@@ -82,7 +80,7 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
     let known = encoded.get(document);
     if (!known) {
       keepNodesById(document, requireSoundDocument(document));
-      known = documentBytes(document, unproven.get(document) ?? (before && encoded.get(before)));
+      known = documentBytes(document, before && encoded.get(before));
       encoded.set(document, known);
       noteSharedMemory(known.bytes.length);
     }
@@ -99,11 +97,9 @@ export function createStoredDocuments(payloadFiles: PayloadFiles): StoredDocumen
     },
 
     readNear(column: string, near: CanvasDocument) {
-      const places = encoded.get(near) ?? unproven.get(near);
+      const places = encoded.get(near);
       const bytes = places?.nodes && payloadFiles.readBytes(column);
-      const read = bytes && documentNear(bytes, places);
-      const document = read ? read.document : (payloadFiles.read(column) as CanvasDocument);
-      if (read) unproven.set(document, read);
+      const document = bytes ? documentNear(bytes, places) : (payloadFiles.read(column) as CanvasDocument);
       handOver(document);
       return document;
     },

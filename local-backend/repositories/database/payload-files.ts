@@ -38,6 +38,7 @@ const ACTIVE_SESSIONS = 'sessions/active/';
 const ARCHIVED_SESSIONS = 'sessions/archived/';
 const REMEMBERED_DOCUMENTS = 64;
 const PART_BYTES = 64 * 1024;
+const REUSED_BYTES = 16 * 1024 * 1024;
 
 export class PayloadFiles {
   readonly directory: string;
@@ -49,6 +50,7 @@ export class PayloadFiles {
   readonly #validDocuments = new Map<string, { path: string; proven?: string }>();
   #latestDocument: { sha256: string; bytes: Uint8Array } | undefined;
   readonly #changedFolders = new Set<string>();
+  #memory = Buffer.alloc(0);
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
     const { namespaces = ['sessions', 'canvases'] } = options;
@@ -190,7 +192,7 @@ export class PayloadFiles {
     return isPayloadReference(value) ? this.#readFile(value) : column;
   }
 
-  /** The same as it was stored; nothing for an inline column. */
+  /** The same as it was stored, until the next reading; nothing for an inline column. */
   readBytes(column: string): Uint8Array | undefined {
     const value: unknown = JSON.parse(column);
     return isPayloadReference(value) ? this.#readBytes(value) : undefined;
@@ -243,9 +245,24 @@ export class PayloadFiles {
     const target = this.#locate(path);
     const found = lstatSync(target);
     if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
-    const bytes = readFileSync(target);
+    const bytes = this.#readWhole(target, found.size);
     if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
     return bytes;
+  }
+
+  /** Into the memory of the last reading: fresh one for a large file costs more than all the rest. */
+  #readWhole(path: string, size: number): Buffer {
+    if (size > REUSED_BYTES) return readFileSync(path);
+    if (this.#memory.length < size) this.#memory = Buffer.allocUnsafeSlow(size);
+    const file = openSync(path, 'r');
+    try {
+      let length = 0;
+      for (let read = -1; read !== 0 && length < size; length += read)
+        read = readSync(file, this.#memory, length, size - length, null);
+      return this.#memory.subarray(0, length);
+    } finally {
+      closeSync(file);
+    }
   }
 
   /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
