@@ -8,6 +8,7 @@ import {
   isComfyConnection,
   wantedTexts,
 } from './prompt-graph.ts';
+import { isFileInput, isRunningInput } from './running-inputs.ts';
 
 /** An input of one of the workflow's nodes that takes a text. */
 export interface WorkflowTextControl {
@@ -25,7 +26,7 @@ export function promptTarget(
   textControls: readonly WorkflowTextControl[] = [],
 ): WorkflowTextControl {
   const found = findPromptTarget(graph, textControls);
-  if (!found) throw failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
+  if (!found) throw notFound();
   return found;
 }
 
@@ -63,12 +64,13 @@ function textBehind(graph: JsonObject, node_id: string, parameter: string): Work
   if (makers.some((id) => MEDIA.some((medium) => hasInput(graph[id], medium)))) return undefined;
   const texts = makers.flatMap((id) =>
     Object.entries(inputsOf(graph[id])).flatMap(([name, value]) =>
-      isText(value) ? { node_id: id, parameter: name } : [],
+      isText(value) && !isFileInput(name) && !isRunningInput(name) ? { node_id: id, parameter: name } : [],
     ),
   );
   const named = texts.filter(({ parameter: name }) => PROMPTS.includes(name));
   const [text, ...others] = named.length > 0 ? named : texts;
-  if (!text || others.length > 0) throw ambiguousInput('workflow_prompts_ambiguous');
+  if (others.length > 0) throw ambiguousInput('workflow_prompts_ambiguous');
+  if (!text) throw notFound();
   return text;
 }
 
@@ -83,6 +85,8 @@ const inputsOf = (node: unknown): JsonObject => objectOf(objectOf(node).inputs);
 
 export const hasInput = (node: unknown, parameter: string): boolean =>
   Object.hasOwn(inputsOf(node), parameter);
+
+const notFound = () => failure('MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND');
 
 export const ambiguousInput = (fault: string) =>
   failure('MEDIA_WORKFLOW_INPUT_AMBIGUOUS', { reason: finding(fault) });

@@ -24,6 +24,7 @@ const prompted = { class_type: 'Writer', inputs: { prompt: '' } };
 const picture = { data: { prompt: 'a fox', width: 640, height: 360 }, kind: 'image' };
 const resized = { ...picture, data: { ...picture.data, modelParameterIntent: { width: 640, height: 360 } } };
 
+const NOWHERE = /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/;
 const linked = { class_type: 'CLIPTextEncode', inputs: { text: ['4', 0] } };
 const sampler = (positive: string, negative: string) => ({
   class_type: 'KSampler',
@@ -50,7 +51,9 @@ test('the words go where only one place can be meant', () => {
       /多个提示词输入/,
     ],
     [{ 2: linked, 4: { class_type: 'Tagger', inputs: { image: ['7', 0] } }, 7: upload }, [], undefined],
-    [{}, [], /MEDIA_WORKFLOW_PROMPT_INPUT_NOT_FOUND/],
+    // It reads them out of a file, also beside a picture.
+    [{ 2: linked, 4: { class_type: 'Lines', inputs: { file: 'foxes.txt' } }, 7: upload }, [], NOWHERE],
+    [{}, [], NOWHERE],
     [{ 7: upload }, [], undefined],
     [{ 1: prompted, 5: size, 6: size }, [], '1.prompt'],
   ];
