@@ -2,13 +2,26 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { loadPatiently } from './lazy-part.ts';
 
-test('a part of the page comes once the server is there again, and is given up when it never comes', async () => {
+test('a part of the page comes once the server is there again, and is given up when it never comes or is gone', async () => {
   let asked = 0;
-  const answers = (from: number) => async () => {
-    asked += 1;
-    if (asked < from) throw new TypeError('Failed to fetch dynamically imported module');
-    return 'part';
+  const loaded = (from: number, isThere: () => boolean) => {
+    asked = 0;
+    const load = async () => {
+      asked += 1;
+      if (asked < from) throw new TypeError('Failed to fetch dynamically imported module');
+      return 'part';
+    };
+    return loadPatiently(load, async () => isThere(), 0);
   };
-  assert.equal(await loadPatiently(answers(5), 0), 'part');
-  await assert.rejects(loadPatiently(answers(Number.POSITIVE_INFINITY), 0), TypeError);
+  assert.equal(await loaded(5, () => asked === 4), 'part');
+  await assert.rejects(
+    loaded(Number.POSITIVE_INFINITY, () => false),
+    TypeError,
+  );
+  // The server is another one since an update.
+  await assert.rejects(
+    loaded(Number.POSITIVE_INFINITY, () => true),
+    TypeError,
+  );
+  assert.equal(asked, 2);
 });

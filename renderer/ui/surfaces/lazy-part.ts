@@ -10,14 +10,26 @@ export function lazyPart<Props>(
   return lazy(() => loadPatiently(load));
 }
 
-export async function loadPatiently<Part>(load: () => Promise<Part>, pauseMs = PAUSE_MS): Promise<Part> {
+/** `isThere` tells whether the server answers: what it doesn't have then is gone for good, as after an update. */
+export async function loadPatiently<Part>(
+  load: () => Promise<Part>,
+  isThere = isServerThere,
+  pauseMs = PAUSE_MS,
+): Promise<Part> {
+  let wasThere = false;
   for (let attempt = 1; ; attempt += 1) {
     try {
       return await load();
     } catch (error) {
-      // After an update, what this page asks for is gone for good.
-      if (attempt === ATTEMPTS) throw error;
+      if (wasThere || attempt === ATTEMPTS) throw error;
       await new Promise((resolve) => setTimeout(resolve, pauseMs));
+      wasThere = await isThere();
     }
   }
 }
+
+const isServerThere = (): Promise<boolean> =>
+  fetch(location.href, { method: 'HEAD' }).then(
+    () => true,
+    () => false,
+  );
