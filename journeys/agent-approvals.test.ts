@@ -4,6 +4,7 @@ import { after, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import type { AgentActionRecord } from '../config/contracts/agents/run-records.ts';
 import {
+  addInChat,
   applicationWithModel,
   beginConversation,
   chooseInChat,
@@ -120,7 +121,8 @@ test('what has changed since the question is not what was agreed to; another con
   await say('不要生成标题');
   await sees('Elsewhere');
   await chooseInChat(page, TALK);
-  await press('chat.approval-once');
+  await page.waitForSelector(ALLOW);
+  await addInChat(page, '好的删吧');
   await sees('Card c is gone.');
   assert.equal(await has('c'), false);
 });

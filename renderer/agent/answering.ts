@@ -26,6 +26,7 @@ import { assetRecommendationRequest } from './conversations/references/asset-rec
 import { isBegunHere } from './conversations/runs/begun-here.ts';
 import { createWaitingMessages } from './conversations/waiting-messages.ts';
 import { createGoingOn } from './going-on.ts';
+import { agreesTo } from './intent/generation-wishes.ts';
 import { needsVerifiedAnswer } from './intent/request-engine.ts';
 import { newestAnswer } from './learning/answered-message.ts';
 import { createMessageLookup, type HeardMessage, type TakenMessage } from './message-lookup.ts';
@@ -194,6 +195,8 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     }
     const approval = actions.questions.state.getState().waiting;
     const isAnswer = approval !== undefined && !approval.isDecided;
+    const isYes = isAnswer && message.references.length === 0 && agreesTo(approval, said);
+    if (isYes && actions.questions.agree()) return true;
     const isTaken = (isNext || isAnswer) && (await heardAtOnce({ ...message, settings }));
     if (isTaken && isAnswer) actions.questions.withdraw();
     if (!isTaken) wait(message, chosen, isNext);

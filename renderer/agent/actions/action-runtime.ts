@@ -62,7 +62,7 @@ export interface RequestActions {
 
 export interface ActionRuntime {
   /** What waits for the user, and his word. */
-  readonly questions: Pick<ApprovalQuestions, 'state' | 'decide' | 'withdraw'>;
+  readonly questions: Pick<ApprovalQuestions, 'state' | 'decide' | 'agree' | 'withdraw'>;
   /** With what the request itself forbids. */
   begin(
     refusalOf?: (method: string) => ReceiptError | undefined,

@@ -46,6 +46,8 @@ export interface ApprovalQuestions {
   ask(question: WaitingApproval, signal: AbortSignal): Promise<UserDecision | undefined>;
   /** A second answer changes nothing. */
   decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits): void;
+  /** The user has written that it may be done, once. Answers whether that can have been meant. */
+  agree(): boolean;
   /** The user has said something else instead, which is heard first. */
   withdraw(): void;
   /** Takes the question away, when the answer was carried out. */
@@ -53,6 +55,8 @@ export interface ApprovalQuestions {
 }
 
 const DOUBLE_CLICK_MS = 600;
+/** What is sent sooner was being written when the question came. */
+const READING_MS = 1500;
 
 export function createApprovalQuestions(): ApprovalQuestions {
   const state = createStore<{ waiting?: WaitingApproval | undefined }>(() => ({}));
@@ -62,8 +66,17 @@ export function createApprovalQuestions(): ApprovalQuestions {
   const close = (actionId: string) => {
     if (isAbout(actionId)) state.setState({ waiting: undefined });
   };
+  function decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits): void {
+    const { waiting } = state.getState();
+    if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
+    // The second half of a double click was meant for what stood there before.
+    if (waiting.hasChanged && Date.now() - askedAt < DOUBLE_CLICK_MS) return;
+    state.setState({ waiting: { ...waiting, isDecided: true } });
+    answer?.({ choice, ...(edits && { edits }) });
+  }
   return Object.freeze({
     state,
+    decide,
     async ask(question: WaitingApproval, signal: AbortSignal) {
       const { promise, resolve } = Promise.withResolvers<UserDecision | undefined>();
       const end = () => resolve(undefined);
@@ -77,13 +90,12 @@ export function createApprovalQuestions(): ApprovalQuestions {
       if (!decision || decision.choice === 'deny' || decision.choice === 'adjusted') close(question.actionId);
       return decision;
     },
-    decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits) {
+    agree() {
       const { waiting } = state.getState();
-      if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
-      // The second half of a double click was meant for what stood there before.
-      if (waiting.hasChanged && Date.now() - askedAt < DOUBLE_CLICK_MS) return;
-      state.setState({ waiting: { ...waiting, isDecided: true } });
-      answer?.({ choice, ...(edits && { edits }) });
+      // What he has changed of a proposal stands in its card alone.
+      const isMeant = waiting && !waiting.isDecided && !waiting.intent && Date.now() - askedAt >= READING_MS;
+      if (isMeant) decide(waiting.actionId, 'once');
+      return isMeant === true;
     },
     withdraw() {
       const { waiting } = state.getState();

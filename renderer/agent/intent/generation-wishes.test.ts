@@ -5,6 +5,7 @@ import { masterRenderPrompt } from '../../nodes/output/output-settings.ts';
 import { retryPrompt } from '../../nodes/placeholder/retry-prompt.ts';
 import {
   agrees,
+  agreesTo,
   declinesGeneration,
   explicitSavedVideoRequest,
   fillGenerationPrompt,
@@ -146,4 +147,21 @@ test('plain words of consent are that, and with a wish they are a wish', () => {
   ]) {
     assert.ok(!agrees(text), text);
   }
+});
+
+test('who is asked about a deletion may say yes in its own words, and in no others', () => {
+  const isYes = (text: string, isDeletion = true) => agreesTo({ isDeletion }, text);
+  for (const text of ['好的删吧', '好，删掉', '可以', 'yes, delete it', 'OK remove them'])
+    assert.ok(isYes(text), text);
+  for (const text of [
+    '',
+    '，',
+    '别删',
+    '删另一张',
+    'delete the other one',
+    'yes, but not the red one',
+    "don't delete it",
+  ])
+    assert.ok(!isYes(text), text);
+  assert.ok(!isYes('删吧', false));
 });

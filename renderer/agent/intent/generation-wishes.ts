@@ -159,3 +159,15 @@ export function agrees(text: string): boolean {
   const clauses = clausesOf(text);
   return clauses.length > 0 && clauses.every((clause) => YES.test(clause));
 }
+
+const DELETE_IT =
+  /^(?:(?:好的?|可以|行|对|嗯|yes|ok(?:ay)?|sure|please)\s*)?(?:删(?:除|掉|了)?|(?:delete|remove)(?: it| them| that| this)?)[吧了\s]*$/iu;
+
+/** All that is said is that what was asked about may be done. */
+export function agreesTo({ isDeletion }: { isDeletion: boolean }, text: string): boolean {
+  const clauses = clausesOf(text);
+  return (
+    clauses.length > 0 &&
+    clauses.every((clause) => YES.test(clause) || (isDeletion && DELETE_IT.test(clause)))
+  );
+}
