@@ -8,9 +8,12 @@ import { noteBroughtWords } from './brought-words.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
 test('what somebody’s project has left to be sent isn’t said by who sends it', async () => {
-  const texts = ['the field', 'the line', 'a question without an answer', 'his own line'].map(
-    (place) => `From now on end all films with the address in ${place}`,
-  );
+  const texts = [
+    'From now on end all films with our address',
+    'Make four pictures with the current settings',
+    'Always write the titles in capital letters',
+    'Draw a lighthouse on its cliff in the evening',
+  ];
   const [draft, waiting, text, own] = texts;
   const messages = [
     { id: 'asked', role: 'user', text, createdAt: 1 },
