@@ -11,6 +11,7 @@ const KEY = 'quillion:written-addresses';
 const MOST = 1000;
 const PASTED = 'quillion:pasted-texts';
 const BROUGHT = 'quillion:brought-texts';
+const LEFT = 'quillion:left-texts';
 const MOST_TEXTS = 100;
 /** So many words in a row are no accident. */
 const RUN = 4;
@@ -67,7 +68,17 @@ export function notePasted(text: string): void {
 }
 
 /** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */
-export const noteBrought = (text: string): void => noteRuns(BROUGHT, text, LEAST_RUNS);
+export function noteBrought(text: string): void {
+  if (!known(LEFT).includes(sha256Hex(text))) noteRuns(BROUGHT, text, LEAST_RUNS);
+}
+
+/** He has written this in place of what stood in the field before, and may send it, or ask it again, only after the next start. */
+export function noteLeft(text: string, before: string): void {
+  if (text.trim() === '') return;
+  const [digest, old] = [text, before].map(sha256Hex);
+  const others = known(LEFT).filter((each) => each !== digest && each !== old);
+  remember(LEFT, JSON.stringify([...others, digest].slice(-MOST_TEXTS)));
+}
 
 /** What he has typed around texts that were pasted or brought. Who changes some words of these makes them no more his own. */
 export function withoutPasted(text: string): string {

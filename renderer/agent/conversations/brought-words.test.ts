@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
+import { textToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { withoutPasted } from '../../chat/user-writing.ts';
 import { noteBroughtWords } from './brought-words.ts';
+import { createComposerSession } from './composer-session.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
 test('what somebody’s project has left to be sent isn’t said by who sends it', async () => {
@@ -26,16 +28,20 @@ test('what somebody’s project has left to be sent isn’t said by who sends it
   const state = createStore(() => ({
     conversation: { id: 'talk', projectId: 'film', draft, queue, messages },
   }));
-  const kept = async (isOfOthers: boolean) => {
+  const kept = async (isOfOthers: boolean, written: readonly string[] = []) => {
     openTypingPage();
     const backend = testBackend({
       projectHoldsWordsOfOthers: async () => isOfOthers,
       projectAgentWorkIsOwn: async ({ of, id }: { of: string; id: string }) => of === 'talk' && id === 'own',
     });
-    const conversation = { id: 'talk', state } as unknown as AgentConversationStore;
+    const conversation = { id: 'talk', state, edit() {} } as unknown as AgentConversationStore;
+    const composer = createComposerSession(conversation, 'film', undefined);
+    for (const each of written) composer.write([textToken(each)]);
     await noteBroughtWords(conversation, 'film', backend);
     return texts.map((each) => withoutPasted(each) === each);
   };
   assert.deepEqual(await kept(true), [false, false, false, true]);
   assert.deepEqual(await kept(false), [true, true, true, true]);
+  // Its user has left it there himself, or has asked it.
+  assert.deepEqual(await kept(true, [text!, '', draft!]), [true, false, true, true]);
 });

@@ -26,6 +26,7 @@ import {
 } from '../../../config/contracts/agents/response-annotation.ts';
 import { callerText, type Failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import { noteLeft } from '../../chat/user-writing.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { SENDING } from './composer-quit-guard.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
@@ -146,6 +147,7 @@ export function createComposerSession(
     writtenSince = written;
     const { tokens, references } = inLines([...departed, written]);
     const ids = new Set(referenceIdsIn(tokens));
+    noteLeft(draftOf(tokens), textOf(conversation.state.getState().conversation?.draft));
     conversation.edit(
       tokens.length === 0
         ? Object.fromEntries(DRAFT_KEYS.map((name) => [name, undefined]))
