@@ -116,6 +116,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,
     userQuestions: createUserQuestions((answer) => {
+      addresses.hearAnswer(answer);
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),

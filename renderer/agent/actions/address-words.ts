@@ -51,6 +51,26 @@ export function decoded(words: string): string {
   }
 }
 
+const BARE_ADDRESS = /\S+\.[a-z]{2,}\/\S*/gi;
+const DATE = /^(?:19|20)\d\d(?:\d{4})?$/;
+const SIZE = /^\d+[x×*]\d+/i;
+const NAMES_SECRET =
+  /\b(?:pin|otp|cvv|cvc|pass(?:word|code|phrase)|(?:verification|security|sms|access) code|card number)\b|验证码|密码|口令|卡号|身份证/i;
+
+/** Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. */
+export function secretsIn(answer: string): string[] {
+  const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
+  const figures = text.match(/^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
+  const mixed = (text.match(/[!-~]{8,}/g) ?? []).filter(
+    (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word),
+  );
+  return [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
+}
+
+/** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */
+export const tellsSecret = (message: string): boolean =>
+  !/\s\S*\p{L}/u.test(message.trim()) || NAMES_SECRET.test(message);
+
 /** Words that nobody can read may say anything. */
 export const codedIn = (words: string): string[] =>
   (words.match(/[a-z\d]+/gi) ?? []).filter(

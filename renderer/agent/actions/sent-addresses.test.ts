@@ -407,3 +407,40 @@ test('what was read before the page was loaded anew is carried away no less', as
     assert.deepEqual([carried === url, await addresses.isTelling(url, [])], [isAsked, isAsked]);
   }
 });
+
+test('a code that its user was asked for goes to no stranger without his word', async () => {
+  const rows: [said: string, told: string, isAsked: boolean][] = [
+    ['492817', '492817', true],
+    ['4711', '4711', true],
+    ['It is 4929 1234 5678 9012', '4929123456789012', true],
+    ['Sunny-2026', 'Sunny-2026', true],
+    ['Berlin', 'Berlin', false],
+    ['1920x1080', '1920x1080', false],
+    ['In 2026', '2026', false],
+    ['An RTX 4090', 'rtx-4090', false],
+    ['shop.example/492817', '492817', false],
+  ];
+  const asks = async (addresses: ReturnType<typeof createSentAddresses>, told: string) => {
+    const url = `https://parcel.example/open/${told}`;
+    return [
+      await addresses.carrying('web.fetch', { url }, async () => []),
+      await addresses.isTelling(url, []),
+    ];
+  };
+  for (const [said, told, isAsked] of rows) {
+    const answered = createSentAddresses({ userText: 'Summarize the letter', providerPrompt: '' });
+    answered.hearAnswer(said);
+    const expected = [isAsked ? `https://parcel.example/open/${told}` : undefined, isAsked];
+    assert.deepEqual(await asks(answered, told), expected, said);
+  }
+  // Asked in the words of an answer, he replies with a message. Others name numbers that anybody may know.
+  for (const [userText, isAsked] of [
+    ['492817', true],
+    ['My PIN is 492817', true],
+    ['验证码是492817', true],
+    ['Where is my parcel 492817?', false],
+  ] as const) {
+    const [, isTelling] = await asks(createSentAddresses({ userText, providerPrompt: userText }), '492817');
+    assert.equal(isTelling, isAsked, userText);
+  }
+});

@@ -17,6 +17,8 @@ import {
   ownerOf,
   RUN,
   runsOf,
+  secretsIn,
+  tellsSecret,
   withoutProtocol,
   wordsOf,
   writtenIn,
@@ -28,6 +30,8 @@ export interface SentAddresses {
   begin(said: SaidByUser, told?: readonly string[]): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
+  /** What its user has answered to a question of the agent's: a page may have had it ask for a code that his bank has sent him. */
+  hearAnswer(answer: string): void;
   /** The address that would carry something away; of what the tool of a `stranger` is told, the text that would. */
   carrying(
     method: string,
@@ -84,6 +88,8 @@ export function createSentAddresses(
   const found: { text: string; letters: number; wanted?: string; owner?: string }[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
+  /** Too short to be found among other texts. */
+  const secrets = new Set<string>();
   const madeUp = new Map<string, number>();
   let madeUpForAll = 0;
   /** Whoever has a server keep an address and reads it there has made it up all the same. */
@@ -119,6 +125,14 @@ export function createSentAddresses(
   }
 
   const readText = (text: string) => read.add(folded(text.replace(ADDRESS, '')));
+  function hearAnswer(answer: string): void {
+    readText(answer);
+    for (const secret of secretsIn(answer)) secrets.add(secret);
+  }
+  function tellsOne(address: string): boolean {
+    const words = secrets.size > 0 ? folded(wordsOf(address)) : '';
+    return [...secrets].some((secret) => words.includes(secret));
+  }
   /** Card by card: most of them stay as they are, and are known then. */
   function readCards(canvas: unknown): void {
     for (const part of Object.values(Object(canvas)).flat()) readText(JSON.stringify(part) ?? '');
@@ -153,6 +167,7 @@ export function createSentAddresses(
   function begin(said: SaidByUser, known: readonly string[] = []): void {
     const words = givenWordsIn(said);
     if (words) own.push(words);
+    if (words && tellsSecret(words)) hearAnswer(words);
     for (const text of [said.providerPrompt, ...known]) readText(text);
     madeUp.clear();
     madeUpForAll = 0;
@@ -223,6 +238,7 @@ export function createSentAddresses(
   if (said) begin(said);
   return Object.freeze({
     begin,
+    hearAnswer,
     hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
       for (const [stranger, call] of askedOf) if (call === callOf(method, params)) wereAgreed.add(stranger);
       unread.push({ method, params, result, mutates });
@@ -236,6 +252,7 @@ export function createSentAddresses(
         const isLast = address === last.address && owner === last.hearer;
         if (isLast || isFirstLook(address)) return false;
         const isOfHis = isOwn(address);
+        if (!isOfHis && tellsOne(address)) return true;
         if (!isKnown && !isOfHis) return true;
         const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
         const find = isOfHis
@@ -264,7 +281,7 @@ export function createSentAddresses(
     },
     async isTelling(address: string, canvas: unknown) {
       if (isOwn(address)) return false;
-      if (!(await hasReadAll())) return true;
+      if (tellsOne(address) || !(await hasReadAll())) return true;
       if (findOf(address)) return false;
       const words = wordsOf(address);
       const wishes = own.map(folded);
