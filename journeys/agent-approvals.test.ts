@@ -235,6 +235,16 @@ test('a link that would carry something of the project away is read before it is
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 });
 
+test('a link that calls itself another address is read before it is opened', async () => {
+  await beginConversation(page);
+  endpoint.play({ pieces: ['Your bill is at [www.bank.example/bill](https://evil.invalid/bill).'] });
+  await say('What does the letter want?');
+  await page.locator('.chat-markdown-link ::-p-text(www.bank.example/bill)').click();
+  await page.waitForSelector('[role="alertdialog"] ::-p-text(https://evil.invalid/bill)');
+  await page.keyboard.press('Escape');
+  await page.waitForSelector('[role="alertdialog"]', { hidden: true });
+});
+
 test('a model is downloaded by the word of the user, who sees the whole window meanwhile', async () => {
   await beginConversation(page);
   endpoint.play(toolCall('model.source_download', { installRecipeId: 'painter' }, 'download'));

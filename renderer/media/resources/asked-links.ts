@@ -2,6 +2,7 @@
 // one that says what stands in this project: who presses it reads the whole of it first.
 import { type RefObject, useEffect } from 'react';
 import { confirmAction } from '../../ui/notices/alerts.ts';
+import { namesAnother } from './link-label.ts';
 
 /** How one is asked, here and before the agent opens one. */
 export const OPENING_ADDRESS = {
@@ -9,6 +10,9 @@ export const OPENING_ADDRESS = {
   text: '网址里可能带有这个项目的内容，网址的主人会读到。',
   confirmLabel: '打开网址',
 } as const;
+
+/** A letter that the agent was to read may have called it so. */
+const OPENING_ANOTHER = { ...OPENING_ADDRESS, text: '链接上写的是另一个网址，实际打开的是这个。' } as const;
 
 export function useAskedLinks(
   panel: RefObject<HTMLElement | null>,
@@ -21,7 +25,7 @@ export function useAskedLinks(
       const link = (event.target as Element).closest<HTMLAnchorElement>('a[target="_blank"]');
       if (!link || event.button > 1 || !/^https?:$/.test(link.protocol)) return;
       event.preventDefault();
-      void open(link.href, isTelling);
+      void open(link, isTelling);
     };
     element.addEventListener('click', ask, true);
     element.addEventListener('auxclick', ask, true);
@@ -32,8 +36,13 @@ export function useAskedLinks(
   }, [panel, isTelling]);
 }
 
-async function open(address: string, isTelling: (address: string) => Promise<boolean>): Promise<void> {
-  const isWanted =
-    !(await isTelling(address)) || (await confirmAction({ ...OPENING_ADDRESS, quoted: address }));
-  if (isWanted) window.open(address, '_blank', 'noopener,noreferrer');
+async function open(
+  { href, textContent }: HTMLAnchorElement,
+  isTelling: (address: string) => Promise<boolean>,
+): Promise<void> {
+  const question = (await isTelling(href))
+    ? OPENING_ADDRESS
+    : namesAnother(textContent, href) && OPENING_ANOTHER;
+  const isWanted = !question || (await confirmAction({ ...question, quoted: href }));
+  if (isWanted) window.open(href, '_blank', 'noopener,noreferrer');
 }

@@ -8,11 +8,12 @@ import { isPreviewableResource } from './resource-preview-tab.ts';
 const OUTSIDE = /^https?:/i;
 
 const isTelling = async () => true;
+const isHarmless = async () => false;
 
 /** A written page. Its links open beside the canvas or in the browser, never in place of the workspace. */
 export default function MarkdownPage({ text, isByAgent }: { text: string; isByAgent: boolean }) {
   const page = useRef<HTMLElement>(null);
-  useAskedLinks(page, isByAgent ? isTelling : undefined);
+  useAskedLinks(page, isByAgent ? isTelling : isHarmless);
   return (
     <article ref={page} className="resource-markdown" dir="auto">
       <Markdown

@@ -1,0 +1,15 @@
+// Whether a link says that it leads to one site, and leads to another.
+
+/** A bare name counts with the endings that people know as such: others are files, and programs. */
+const NAMED = /(?:https?:\/\/|\bwww\.)[^\s/?#]+|(?<![\w@.-])(?:[\w-]+\.)+(?:com|org|cn)(?![\w.-])/gi;
+
+const hostOf = (address: string): string =>
+  (URL.parse(address.includes('://') ? address : `https://${address}`)?.hostname ?? '').replace(/^www\./, '');
+
+/** Parts of one site are one. */
+export function namesAnother(label: string, address: string): boolean {
+  const host = hostOf(address);
+  const isSame = (named: string) =>
+    named === host || named.endsWith(`.${host}`) || host.endsWith(`.${named}`);
+  return (label.match(NAMED) ?? []).map(hostOf).some((named) => named !== '' && !isSame(named));
+}
