@@ -6,6 +6,8 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
   其他网络: 'Another network',
   配对二维码: 'Pairing code',
   '用手机的相机扫描，然后在浏览器中打开。': 'Scan it with the phone’s camera and open it in the browser.',
+  '有这个二维码或链接的人都能使用你的项目，请勿截图或转发。':
+    'Whoever has this code or its link can use your projects: send it to nobody, not even as a picture.',
   '这台电脑没有连接到网络。连接后，二维码会出现在这里。':
     'This computer is in no network. Once it is, the code appears here.',
   复制链接: 'Copy link',

@@ -93,6 +93,7 @@ function PairingCode({
     <>
       <QrCode text={chosen.url} label={t('配对二维码')} />
       <p className="phone-pairing-how">{t('用手机的相机扫描，然后在浏览器中打开。')}</p>
+      <p className="phone-pairing-how">{t('有这个二维码或链接的人都能使用你的项目，请勿截图或转发。')}</p>
       <div className="phone-pairing-link">
         {addresses.length > 1 ? (
           <SettingsSelect
