@@ -59,6 +59,10 @@ export const PROVIDER_MESSAGES: MessageTable = {
   unknown_provider: ['找不到所选服务，请重新选择模型。', 'The service is gone. Choose a model again.'],
   credential_required: KEY_REQUIRED,
   media_provider_credential_required: KEY_REQUIRED,
+  media_provider_key_elsewhere: [
+    '密钥只发送到填写时的地址。更换地址后，请填写新地址的密钥。',
+    'A key goes only to the address that it was entered for. Enter the one for the new address.',
+  ],
   media_provider_credential_invalid: KEY_INVALID,
   media_provider_http_401: KEY_INVALID,
   media_provider_access_denied: KEY_DENIED,

@@ -3,6 +3,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, w
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { mediaProviderIn } from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import { createMediaProviderSettings } from './provider-settings.ts';
 
 function open(context: TestContext, isAvailable = true) {
@@ -36,6 +37,21 @@ test('a key is kept under lock, with the fields that came before it', (context) 
   assert.equal(settings.provider('constructor').baseUrl, '');
   for (const providerId of ['kling', 'constructor']) settings.save({ providerId, clearCredential: true });
   assert.deepEqual(settings.publicState().configuredProviderIds, []);
+});
+
+test('a key stays where it was entered for: another address takes one of its own', (context) => {
+  const settings = open(context);
+  settings.save({ providerId: 'runway', apiKey: 'k' });
+  const { defaultBaseUrl: usual } = mediaProviderIn('runway')!;
+  const relay = 'https://relay.test/v1';
+  const move = { providerId: 'runway', apiKey: '', baseUrl: relay };
+  assert.throws(() => settings.save(move), { message: 'MEDIA_PROVIDER_KEY_ELSEWHERE' });
+  assert.equal(settings.provider('runway').baseUrl, '');
+  settings.save({ providerId: 'runway', baseUrl: usual });
+  settings.save({ ...move, credentialFields: { token: 't' } });
+  assert.deepEqual(settings.provider('runway').credentialFields, { token: 't' });
+  settings.save({ providerId: 'runway', baseUrl: `${relay}/beta` });
+  assert.equal(settings.provider('runway').credentialFields?.token, 't');
 });
 
 test('nothing is written when it can not be kept as it should', (context) => {

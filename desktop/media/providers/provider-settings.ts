@@ -1,9 +1,11 @@
 import { join, resolve } from 'node:path';
+import { mediaProviderIn } from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isObject, objectOf, parsedJson, textOf } from '../../../config/contracts/json-values.ts';
+import { originOf } from '../../../local-backend/agents/settings/provider-keys.ts';
 import { replacePrivateFileSync } from '../../../local-backend/files/atomic-file.ts';
 import { sha256 } from '../../../local-backend/files/catalog-files.ts';
 import { optionalBytes } from '../../../local-backend/files/optional-file.ts';
@@ -85,20 +87,24 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     );
     const stored = read();
     const { credentials, baseUrls } = stored;
+    const given = Object.hasOwn(payload, 'baseUrl') ? normalizeBaseUrl(payload.baseUrl) : undefined;
+    // A key belongs to the place that it was entered for.
+    const moves =
+      given !== undefined && placeOf(providerId, given) !== placeOf(providerId, baseUrls[providerId]);
     if (payload.clearCredential === true) {
       delete credentials[providerId];
     } else if (apiKey || Object.keys(fields).length) {
       requireStorage();
-      const bundle = { ...earlierBundle(providerId, stored, apiKey), ...(apiKey && { apiKey }), ...fields };
+      const earlier = moves ? {} : earlierBundle(providerId, stored, apiKey);
+      const bundle = { ...earlier, ...(apiKey && { apiKey }), ...fields };
       credentials[providerId] = secrets.encrypt(JSON.stringify(bundle)).toString('base64');
     } else if (!Object.hasOwn(credentials, providerId)) {
       throw new Error('MEDIA_PROVIDER_CREDENTIAL_REQUIRED');
+    } else if (moves) {
+      throw new Error('MEDIA_PROVIDER_KEY_ELSEWHERE');
     }
-    if (Object.hasOwn(payload, 'baseUrl')) {
-      const baseUrl = normalizeBaseUrl(payload.baseUrl);
-      if (baseUrl) baseUrls[providerId] = baseUrl;
-      else delete baseUrls[providerId];
-    }
+    if (given) baseUrls[providerId] = given;
+    else if (given === '') delete baseUrls[providerId];
     write(stored);
     return publicState();
   }
@@ -137,6 +143,9 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     provider,
   });
 }
+
+const placeOf = (providerId: string, baseUrl: string | undefined): string =>
+  originOf(baseUrl || mediaProviderIn(providerId)?.defaultBaseUrl);
 
 export function normalizeBaseUrl(value: unknown): string {
   const text = String(value ?? '').trim();
