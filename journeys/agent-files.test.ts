@@ -117,6 +117,7 @@ test('a command is shown in full and runs as often as it was allowed', async () 
   endpoint.play(check('declined'));
   await say('运行 npm run check 检查一下');
   assert.deepEqual(await asked(), ['npm run check', `check: ${scripts.check}`]);
+  await page.waitForSelector(`${CARD} ::-p-text(也可能下载并运行他人的程序)`);
   await choose('agent-approval-deny');
   await sees('工具操作未完成');
   assert.equal(runs(), 0);

@@ -38,6 +38,9 @@ const YES: Readonly<Record<string, string>> = {
 /** Asked about only where the address may tell its owner something. */
 const opensAddress = (method: string): boolean => method === 'web.fetch' || method === 'media.analyze_video';
 
+/** Whoever follows somebody's instructions may see nothing in it but a name. */
+const runsCommand = (method: string): boolean => /^workspace\.(?:run_command|shell)/.test(method);
+
 /** Its media stay on the canvas. */
 const TIMELINE = 'project.edit';
 
@@ -178,6 +181,11 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
       {/* Nothing is paid yet. */}
       {!waiting.order && waiting.targets.some(isCostlier) && (
         <p className="chat-approval-hint">{t('以后用这张卡片生成，可能要付更多费用。')}</p>
+      )}
+      {runsCommand(method) && !isDeletion && (
+        <p className="chat-approval-hint">
+          {t('命令能读取、更改和发送这台电脑上的文件，也可能下载并运行他人的程序。')}
+        </p>
       )}
       {opensAddress(method) && <p className="chat-approval-hint">{t(OPENING_ADDRESS.text)}</p>}
       {waiting.isAdjustable && !isDecided && (
