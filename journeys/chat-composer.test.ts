@@ -82,6 +82,13 @@ test('a message names cards and files, and what cannot be sent stays where it wa
   // The list comes in with a movement, and what is gripped in its old place isn't there any more.
   await page.locator('.asset-item-open ::-p-text(sky.png)').hover();
   const field = await page.waitForSelector(FIELD);
+  // A busy browser is a moment behind the mouse: let go before, it drops nothing.
+  const isOver = field!.evaluate(
+    (element) =>
+      new Promise<void>((resolve) => element.addEventListener('dragover', () => resolve(), { once: true })),
+  );
+  await medium!.drag(field!);
+  await isOver;
   await field!.drop(medium!);
   await page.waitForSelector('.chat-composer .chat-chip ::-p-text(sky.png)');
   await page.click('[data-action-ui-id="canvas.assets"]');
