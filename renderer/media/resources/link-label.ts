@@ -1,7 +1,8 @@
 // Whether a link says that it leads to one site, and leads to another.
 
 /** A bare name counts with the endings that people know as such: others are files, and programs. */
-const NAMED = /(?:https?:\/\/|\bwww\.)[^\s/?#]+|(?<![\w@.-])(?:[\w-]+\.)+(?:com|org|cn)(?![\w.-])/gi;
+const NAMED =
+  /(?:https?:\/\/|\bwww\.)[^\s/?#]*[\p{L}\p{N}]|(?<![\w@.-])(?:[\w-]+\.)+(?:com|org|cn)(?![\w.-])/giu;
 
 const hostOf = (address: string): string =>
   (URL.parse(address.includes('://') ? address : `https://${address}`)?.hostname ?? '').replace(/^www\./, '');
