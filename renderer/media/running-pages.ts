@@ -1,6 +1,8 @@
 // Pages that an agent has written, or changed, stand still until their user has them run. A card or a page that the agent has read
-// may have told it what to write, and whatever runs can send away what stands in it.
+// may have told it what to write, and whatever runs can send away what stands in it. So do those in a project of somebody else's:
+// they may look like a part of the workspace that asks for a password.
 import { isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
+import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { isByAgent } from '../../config/contracts/project-asset.ts';
 import { sha256BytesHex, sha256Hex } from '../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -17,6 +19,12 @@ export async function isWrittenByAgent(projectId: string, assetId: string): Prom
     .catch(() => undefined);
   return !models || isByAgent(objectOf(models.assets[assetId]));
 }
+
+/** Where nobody can tell, it counts as such. */
+export const isProjectOfOthers = async (
+  projectId: string,
+  backend: Pick<LocalBackend, 'projectHoldsWordsOfOthers'> = getLocalBackend(),
+): Promise<boolean> => backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true);
 
 /** Whether it is another one once it runs. */
 export const isLively = (html: string): boolean => RUNS.test(html);

@@ -7,7 +7,7 @@ interface StandingPageProps {
   onRun(): void;
 }
 
-/** Below a page that an agent has written, until its user has it run. */
+/** Below a page that an agent or somebody else has written, until its user has it run. */
 export function StandingPage({ isPdf = false, onRun }: StandingPageProps) {
   const t = useTranslate();
   return (
@@ -15,7 +15,7 @@ export function StandingPage({ isPdf = false, onRun }: StandingPageProps) {
       {t(
         isPdf
           ? 'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。'
-          : 'Agent 写的网页，脚本和外部内容尚未运行。',
+          : 'Agent 或他人的网页，脚本和外部内容尚未运行。',
       )}
       <Button size="s" onClick={onRun} actionId="web-page.run">
         {t(isPdf ? '允许操作' : '运行网页')}

@@ -35,6 +35,7 @@ test('a page that an agent has written stands still, until its user has had it r
     runtimeKind: 'web-local-backend',
     projectReadWebFile: async () => new Blob(['<p>Hello'], { type: 'text/html' }),
     projectReadModels: async () => ({ assets: { 'asset:own': { provenance }, 'asset:page': {} } }),
+    projectHoldsWordsOfOthers: async () => false,
     async webPagePrepareFrame({ nonce }: { nonce?: string }) {
       nonces.push(typeof nonce);
       return { ok: true, url: 'http://127.0.0.1/frame' };

@@ -3,7 +3,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
-import { isLively, isWrittenByAgent, mayRun, standingPdf } from '../running-pages.ts';
+import { isLively, isProjectOfOthers, isWrittenByAgent, mayRun, standingPdf } from '../running-pages.ts';
 import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -71,10 +71,11 @@ async function pageIn(content: Blob): Promise<string> {
   }
 }
 
-/** From the server the page's scripts run, as nobody; without one, and where an agent has written it, it shows as it stands. */
+/** From the server the page's scripts run, as nobody; without one, and where an agent or somebody else has written it, it shows as it stands. */
 async function framedPage(text: string, projectId: string, assetId: string): Promise<LoadedResource> {
   const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
-  const isStill = (await isWrittenByAgent(projectId, assetId)) && !mayRun(text);
+  const isForeign = (await isWrittenByAgent(projectId, assetId)) || (await isProjectOfOthers(projectId));
+  const isStill = isForeign && !mayRun(text);
   const document = { html: text, ...(isStill && { nonce: randomUUID() }) };
   const frame = await webPagePrepareFrame(document).catch(() => undefined);
   if (!frame) return { kind: 'html', text };

@@ -1,9 +1,10 @@
-// Where a saved page comes from: what its relative addresses go by, and whether an agent has written it.
+// Where a saved page comes from: what its relative addresses go by, and whether its user has brought it himself.
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { isByAgent } from '../../../config/contracts/project-asset.ts';
+import { isProjectOfOthers } from '../../media/running-pages.ts';
 
 interface SavedPageFile {
   projectId: string;
@@ -14,14 +15,15 @@ interface SavedPageFile {
 export async function webPageOrigin(
   node: Pick<CanvasNode, 'data'>,
   { projectId, assetId }: SavedPageFile,
-  backend: Pick<LocalBackend, 'projectReadModels'>,
-): Promise<{ sourceUrl: string; isByAgent: boolean }> {
+  backend: Pick<LocalBackend, 'projectReadModels' | 'projectHoldsWordsOfOthers'>,
+): Promise<{ sourceUrl: string; isForeign: boolean }> {
   // Without its address, a page can still be read; of whom it is, nobody knows then.
   const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
+  const isOfOthers = await isProjectOfOthers(projectId, backend);
   const asset = models?.assets[assetId];
   const { webPage = objectOf(asset?.webPage) } = dataOf(node);
   return {
     sourceUrl: textOf(webPage.finalUrl) || textOf(webPage.baseUrl) || textOf(webPage.sourceUrl),
-    isByAgent: !models || isByAgent(objectOf(asset)),
+    isForeign: isOfOthers || !models || isByAgent(objectOf(asset)),
   };
 }

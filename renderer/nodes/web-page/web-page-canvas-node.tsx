@@ -131,8 +131,8 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
       backend,
       writeInStore: editing.writeInStore,
       async buildDocument(html, channel) {
-        const { sourceUrl, isByAgent } = await webPageOrigin(node, page, backend);
-        const isStill = isByAgent && !mayRun(html);
+        const { sourceUrl, isForeign } = await webPageOrigin(node, page, backend);
+        const isStill = isForeign && !mayRun(html);
         const config = { channel, sourceUrl, ...readWebPageOverlayColours() };
         const built = buildWebPageFrameDocument(html, config, bridge, isStill);
         const document = { html: built, ...(isStill && { nonce: channel }) };
