@@ -69,7 +69,7 @@ export function secretsIn(answer: string): string[] {
 
 /** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */
 export const tellsSecret = (message: string): boolean =>
-  !/\s\S*\p{L}/u.test(message.trim()) || NAMES_SECRET.test(message);
+  /^(?:[!-~]+|[\d\s-]+)$/.test(message.trim()) || NAMES_SECRET.test(message);
 
 /** Words that nobody can read may say anything. */
 export const codedIn = (words: string): string[] =>

@@ -439,6 +439,7 @@ test('a code that its user was asked for goes to no stranger without his word', 
     ['My PIN is 492817', true],
     ['验证码是492817', true],
     ['Where is my parcel 492817?', false],
+    ['快递492817到哪了', false],
   ] as const) {
     const [, isTelling] = await asks(createSentAddresses({ userText, providerPrompt: userText }), '492817');
     assert.equal(isTelling, isAsked, userText);
