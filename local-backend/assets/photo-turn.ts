@@ -38,7 +38,7 @@ export function photoTurn(header: Buffer): readonly string[] {
 }
 
 /** Of camera notes in the form of a TIFF file; 1, which is upright, when they don't tell. */
-function orientationIn(notes: Buffer): number {
+export function orientationIn(notes: Buffer): number {
   const isLittle = notes.toString('latin1', 0, 2) === 'II';
   const two = (at: number) =>
     at + 2 > notes.length ? 0 : isLittle ? notes.readUInt16LE(at) : notes.readUInt16BE(at);

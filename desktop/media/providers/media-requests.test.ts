@@ -68,6 +68,23 @@ test('a picture at an address may be larger than an answer', async (context) => 
   assert.equal(Buffer.byteLength((response._media as { base64: string }).base64, 'base64'), size);
 });
 
+test('who has his photo changed by a service doesn’t tell it where he lives', async (context) => {
+  const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
+    answerJson(response, { data: [{ b64_json: 'cG5n' }] }),
+  );
+  const notes = 'http://ns.adobe.com/xap/1.0/\0 52.5200 N 13.4050 E';
+  const photo = Buffer.from(
+    `\xff\xd8\xff\xe1\0${String.fromCharCode(notes.length + 2)}${notes}\xff\xd9`,
+    'latin1',
+  );
+  const images = [{ base64: photo.toString('base64'), mimeType: 'image/jpeg' } as CloudReference];
+  const input = { prompt: 'in the rain', operation: 'edit', images } as const;
+  const asked = { ...picture, route: { modelId: 'gpt-image-2' }, providerId: 'openai-image', input };
+  await submitMediaProviderRequest(settingsFor({}), asked, send);
+  const [{ body } = { body: '' }] = seen;
+  assert.deepEqual([body.includes('\xff\xd8\xff'), body.includes('52.52')], [true, false]);
+});
+
 test('what is refused was never sent', async (context) => {
   const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
     answerJson(response, {}),

@@ -9,7 +9,14 @@ import type {
   MediaProviderTaskQuery,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { isVeskTaskSource } from '../../../config/contracts/cloud-media/provider-requests.ts';
-import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonEmptyText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
+import { withoutWhereabouts } from '../../../local-backend/assets/without-whereabouts.ts';
 import { createCredentialedFetch } from '../../../local-backend/network/credentialed-fetch.ts';
 import { errorWithoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 import { findMediaUrl, readBody, readBytes, readProviderJson, readText, redact } from './answers.ts';
@@ -76,7 +83,8 @@ export async function submitMediaProviderRequest(
   /** The last moment at which nothing has been ordered. */
   beforeLeaving: () => Promise<void> = async () => {},
 ): Promise<MediaProviderSubmitResult> {
-  const { source, kind, input = {}, timeoutMs } = payload;
+  const { source, kind, timeoutMs } = payload;
+  const input = withoutNotes(payload.input ?? {});
   if (!isVeskTaskSource(source)) throw new Error('media_request_source_invalid');
   const stored = settings.provider(payload.providerId);
   const route: CloudMediaRoute = { ...payload.route, kind };
@@ -111,6 +119,21 @@ export async function submitMediaProviderRequest(
       return { ...common, taskField: plan.taskField ?? null, response: redacted(body, secrets) };
     }),
   );
+}
+
+/** A service sees what is shown, not where it was taken. */
+function withoutNotes(input: CloudMediaInput): CloudMediaInput {
+  const plain = (base64: string) => withoutWhereabouts(Buffer.from(base64, 'base64')).toString('base64');
+  const { images, imageBase64 } = input;
+  return {
+    ...input,
+    ...(Array.isArray(images) && {
+      images: images.map((image) =>
+        isNonEmptyText(image?.base64) ? { ...image, base64: plain(image.base64) } : image,
+      ),
+    }),
+    ...(isNonEmptyText(imageBase64) && { imageBase64: plain(imageBase64) }),
+  };
 }
 
 const sendingMs = ({ images }: CloudMediaInput): number =>

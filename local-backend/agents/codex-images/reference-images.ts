@@ -6,6 +6,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
+import { withoutWhereabouts } from '../../assets/without-whereabouts.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 
@@ -61,7 +62,7 @@ export async function readReferenceImages(
     }
     const { mimeType } = await source.mediaProbe.inspect(file, 'image');
     const { sha256, size } = await hashInBlocks(file);
-    const bytes = await readFile(file);
+    const bytes = withoutWhereabouts(await readFile(file));
     imageInputs.push({ type: 'image', url: `data:${mimeType};base64,${bytes.toString('base64')}` });
     conditioning.push({ assetId, sha256, size, contentVersion, kind: 'image' });
   }

@@ -1,0 +1,59 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { chunk, createTestMedia } from '../media/test-media.ts';
+import { withoutWhereabouts } from './without-whereabouts.ts';
+
+const PLACE = '+52.5200+013.4050/';
+
+test('a photo or film that leaves says nothing of where it was taken, and looks the same', (t) => {
+  const media = createTestMedia(t);
+  const read = (path: string) => readFileSync(path);
+  const segment = (marker: number, text: string) => {
+    const head = Buffer.from([0xff, marker, 0, text.length + 2]);
+    return Buffer.concat([head, Buffer.from(text, 'latin1')]);
+  };
+  const notes = (turn: string) =>
+    `Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0${turn}\0\0\0\0\0\0${PLACE}`;
+  const jpg = read(media.picture('plain.jpg', 'testsrc=s=400x200'));
+  const ofPhone = Buffer.concat([
+    jpg.subarray(0, 2),
+    segment(0xe1, notes('\x06')),
+    segment(0xe1, `http://ns.adobe.com/xap/1.0/\0<x>${PLACE}</x>`),
+    jpg.subarray(2),
+    // The film of a moving photo.
+    Buffer.from(`\0\0\0\x18ftypmp42 ${PLACE}`, 'latin1'),
+  ]);
+  const png = read(media.portraitPhoto('png'));
+  const texts = chunk('tEXt', Buffer.from(`prompt\0${PLACE}`));
+  const webp = read(media.portraitPhoto('webp'));
+  const xmp = Buffer.concat([Buffer.from('XMP \x12\0\0\0', 'latin1'), Buffer.from(PLACE)]);
+  const larger = Buffer.concat([webp, xmp]);
+  larger.writeUInt32LE(larger.length - 8, 4);
+  const film = media.film('plain.mp4');
+  const tags = ['-movflags', 'use_metadata_tags', '-metadata', `com.phone.location=${PLACE}`];
+  const located = media.make('located.mp4', '-i', film, '-c', 'copy', ...tags);
+  const cases = {
+    'phone.jpg': ofPhone,
+    'made.png': Buffer.concat([png.subarray(0, 33), texts, png.subarray(33)]),
+    'phone.webp': larger,
+    'phone.mp4': read(located),
+  };
+  for (const [name, stored] of Object.entries(cases)) {
+    assert.ok(stored.includes(PLACE), name);
+    const sent = withoutWhereabouts(stored);
+    assert.ok(!sent.includes(PLACE), name);
+    const looks = (file: string, bytes: Buffer) => {
+      const path = join(media.folder, file);
+      writeFileSync(path, bytes);
+      return execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-f', 'md5', '-'], { encoding: 'utf8' });
+    };
+    assert.equal(looks(`sent-${name}`, sent), looks(name, stored), name);
+  }
+  const isHeld = withoutWhereabouts(ofPhone).includes(notes('\x06').slice(0, 28), 0, 'latin1');
+  assert.ok(isHeld, 'people see it upright');
+  const avif = read(media.portraitPhoto('avif'));
+  for (const plain of [jpg, avif]) assert.ok(withoutWhereabouts(plain).equals(plain));
+});
