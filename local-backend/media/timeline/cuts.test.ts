@@ -63,7 +63,8 @@ test('no cut shows what is below, and every clip has its first and its last fram
 
 test('a film of a single frame is seen, however short that frame is', (t) => {
   const media = createTestMedia(t);
-  const film = media.picture('one.mp4', 'color=white:s=32x18:r=60');
+  const plain = media.picture('plain.mp4', 'color=white:s=32x18:r=60');
+  const film = media.make('one.mp4', '-i', plain, '-c', 'copy', '-metadata', 'location=+52.5200+013.4050/');
   const outputPath = join(media.folder, 'cut.mp4');
   const files = { assetPaths: new Map([['asset:v', film]]), assetFolder: media.folder, outputPath };
   const none = { audioStreams: new Map(), colors: new Map(), temporaryAss: '', temporaryGraph: '' };
@@ -74,6 +75,8 @@ test('a film of a single frame is seen, however short that frame is', (t) => {
   const brightness = ['-vf', 'scale=1:1', '-f', 'rawvideo', '-pix_fmt', 'gray', '-'];
   const frames = [...execFileSync('ffmpeg', ['-v', 'error', '-i', outputPath, ...brightness])];
   assert.ok(frames.length === 12 && Math.min(...frames) > 230, `${frames}`);
+  const tags = execFileSync('ffprobe', ['-v', 'error', '-show_entries', 'format_tags', outputPath]);
+  assert.ok(!tags.includes('+52.52'), 'whoever sees it isn’t told where it was taken');
 });
 
 test('beside a transition every other cut stays on its frame, whatever the pace of its sources', (t) => {

@@ -84,8 +84,10 @@ export function buildPlan(
   const withSound = heard.length > 0 ? ['-map', '[aout]', '-c:a', 'aac', '-b:a', '192k'] : [];
   const form = ['-r', plain(fps), '-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-movflags', '+faststart'];
   const { files, captions, width, height, transitions: renderedTransitions } = drawn;
+  // The phone of whoever took the first clip has noted where.
+  const made = ['-map', '[film]', ...withSound, '-map_metadata', '-1', '-t', plain(duration), ...form];
   return {
-    args: [...run.args, '-map', '[film]', ...withSound, '-t', plain(duration), ...form, places.outputPath],
+    args: [...run.args, ...made, places.outputPath],
     files: [...run.files, ...files],
     sourceCount: inputs.length,
     captions,
