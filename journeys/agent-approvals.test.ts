@@ -241,6 +241,13 @@ test('a link that calls itself another address is read before it is opened', asy
   await say('What does the letter want?');
   await page.locator('.chat-markdown-link ::-p-text(www.bank.example/bill)').click();
   await page.waitForSelector('[role="alertdialog"] ::-p-text(https://evil.invalid/bill)');
+  // The second half of a double click on what has opened it.
+  const button = await page.waitForSelector('[role="alertdialog"] [data-look="primary"]');
+  const { x, y, width, height } = (await button!.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  assert.equal(await page.$('[inert] [role="alertdialog"]'), null, 'nobody has agreed');
   await page.keyboard.press('Escape');
   await page.waitForSelector('[role="alertdialog"]', { hidden: true });
 });

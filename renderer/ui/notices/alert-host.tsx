@@ -40,7 +40,8 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
           <Button
             look={danger ? 'danger' : 'primary'}
             disabled={!isAnswered}
-            onClick={confirm}
+            // The second half of a double click was meant for what has opened it.
+            onClick={({ detail }) => detail < 2 && confirm()}
             data-initial-focus={danger || field || quoted || choices ? undefined : ''}
           >
             {t(confirmLabel, { count: chosen.length })}
