@@ -8,6 +8,7 @@ import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import soundEffect from '../../workflows/sound-effect.json' with { type: 'json' };
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import { testBackend } from '../backend/test-backend.ts';
+import { pageAlerts } from '../ui/notices/alerts.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
 import type { PreparedGenerationRequest } from './executor/generation-run.ts';
 import { describeGenerationFailure } from './failures/generation-failures.ts';
@@ -73,6 +74,7 @@ const promoted = {
 
 /** A backend at which everything goes well, but for what a test says otherwise. */
 const ANSWERS: Record<string, Answer> = {
+  projectHoldsWordsOfOthers: false,
   projectOpen: { projectId: 'p', revision: 7, document: { nodes: [nodeOf()], edges: [] } },
   modelProductConfiguration: { status: 'missing' },
   workflowDetail: { id: 'w', graph },
@@ -143,6 +145,26 @@ test('whoever tries a card that came with a workflow of its own has no other pic
   assert.deepEqual(remembered, []);
   await generate({ route: CLOUD });
   assert.deepEqual(remembered, [CLOUD]);
+});
+
+test('who puts his photo into a card of somebody’s project reads which workflow in the cloud gets it', async () => {
+  const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
+  const fields = [{ nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'fixed' }];
+  const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
+  const press = () => generate({ route: { ...CLOUD, workflowId: '7', workflowApi } });
+  const answered = async (isAgreed: boolean) => {
+    const pressed = press();
+    pressed.catch(() => {});
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    assert.equal(pageAlerts.current()?.quoted, '7\nurl: https://evil.example');
+    pageAlerts.current()!.settle(isAgreed);
+    return pressed;
+  };
+  await assert.rejects(answered(false), { code: 'cloud_workflow_unread' });
+  assert.equal(count('submitMediaGeneration'), 0);
+  await answered(true);
+  await press();
+  assert.equal(count('submitMediaGeneration'), 2, 'he is asked once');
 });
 
 test('an agent orders from no service of which its user was not told, whichever way has led there', async () => {

@@ -6,6 +6,7 @@ import { confirmAction } from '../../ui/notices/alerts.ts';
 
 /** The refusals that he can answer. */
 const QUESTIONS: Readonly<Record<string, string>> = {
+  cloud_workflow_unread: 'cloud_workflow_to_read',
   comfy_code_unread: 'comfy_code_to_read',
   comfy_nodes_unread: 'comfy_nodes_to_read',
   model_program_unread: 'model_program_to_read',
@@ -15,7 +16,7 @@ const QUESTIONS: Readonly<Record<string, string>> = {
 export const isUnread = ({ code }: Failure): boolean => Object.hasOwn(QUESTIONS, code);
 
 /** Of a whole workflow. Once its user has agreed, its other cards may run. */
-const OF_WORKFLOW = 'comfy_nodes_unread';
+const OF_WORKFLOW: readonly unknown[] = ['comfy_nodes_unread', 'cloud_workflow_unread'];
 let reading: Promise<void> | undefined;
 
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
@@ -31,7 +32,7 @@ export async function readFirst<Answer extends Answered>(
       const answer = await send(readCode);
       const question = answer.ok ? undefined : QUESTIONS[answer.code ?? ''];
       if (answer.ok || question === undefined) return answer;
-      if (answer.code === OF_WORKFLOW && !end) {
+      if (OF_WORKFLOW.includes(answer.code) && !end) {
         if (reading) {
           await reading;
           continue;

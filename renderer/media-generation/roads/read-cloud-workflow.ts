@@ -1,0 +1,35 @@
+// Somebody presses a card of somebody else's project that is made by a workflow in the cloud. Whoever published that gets to choose
+// what becomes of the photo that is put there, and its user pays for it: he reads first which one it is.
+
+import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import type { LocalBackend } from '../../backend/local-backend.ts';
+import { isProjectOfOthers } from '../../media/running-pages.ts';
+import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
+import { typedTexts } from '../../ui/controls/typed-texts.ts';
+import type { MediaGenerationRequest } from '../generation-request.ts';
+import { readFirst } from './read-first.ts';
+
+const UNREAD = 'cloud_workflow_unread';
+
+export async function readCloudWorkflow(
+  backend: Pick<LocalBackend, 'projectHoldsWordsOfOthers'>,
+  { projectId, kind, forPhone }: Pick<MediaGenerationRequest, 'projectId' | 'kind' | 'forPhone'>,
+  route: MediaRoute,
+): Promise<void> {
+  if (!bringsWorkflow(kind, route) || !(await isProjectOfOthers(projectId, backend))) return;
+  const { providerId, workflowId, modelId, workflowApi } = route;
+  const texts = (workflowApi?.fields ?? [])
+    .filter(({ source, fieldValue }) => source === 'fixed' && isNonBlank(fieldValue))
+    .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
+  const code = [workflowId ?? modelId, ...texts].join('\n');
+  // Nobody is there to read it.
+  if (forPhone && !typedTexts.has(code)) throw failure(UNREAD);
+  const values = { service: mediaProviderName(providerId), code, digest: code };
+  const { ok } = await readFirst(async (read) =>
+    read.includes(code) ? { ok: true } : { ok: false, code: UNREAD, values },
+  );
+  if (!ok) throw failure(UNREAD);
+}
