@@ -63,6 +63,7 @@ test('the subject of a transparent picture comes as a node, with the mask that i
   assert.ok(cut.ok, cut.error);
   assert.deepEqual(pixelsOf(cut.outputPath).at(100, 50), [200, 90, 30, 255]);
   assert.deepEqual(pixelsOf(path).at(100, 50)[3], 200);
+  assert.deepEqual(pixelsOf(cut.outputPath).at(10, 50), [0, 0, 0, 0], 'nobody finds there what was cut away');
   const { document } = await host.open();
   const node = document.nodes.find(({ id }: { id: string }) => id === cut.nodeId);
   assert.equal(node.data.assetId, cut.assetId);

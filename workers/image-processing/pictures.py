@@ -56,7 +56,9 @@ class Picture:
         return bool((self.alpha < 255).any())
 
     def with_alpha(self, alpha):
-        return np.dstack([self.colors, alpha])
+        """What was cut away is gone: many programs and services look below the transparency. Beside an edge colours stay, for
+        whoever scales the picture mixes them in."""
+        return np.dstack([self.colors * grown(alpha > 0)[..., None], alpha])
 
     def on_white(self):
         """For models, which know no transparency."""
@@ -71,6 +73,17 @@ class Picture:
             pixels = pixels[..., :3]
         profile = {"icc_profile": self.profile} if self.profile else {}
         Image.fromarray(np.ascontiguousarray(pixels)).save(path, "PNG", **QUICK, **profile)
+
+
+def grown(seen):
+    """By 15 pixels to each side."""
+    for step in (1, 2, 4, 8):
+        for _ in range(2):
+            wider = seen.copy()
+            wider[step:] |= seen[:-step]
+            wider[:-step] |= seen[step:]
+            seen = wider.T
+    return seen
 
 
 def save_mask(mask, path):
