@@ -122,6 +122,8 @@ test('what has changed since the question is not what was agreed to; another con
   await sees('Elsewhere');
   await chooseInChat(page, TALK);
   await page.waitForSelector(ALLOW);
+  // A yes that comes sooner than anybody reads was meant for something else.
+  await new Promise((resolve) => setTimeout(resolve, 1600));
   await addInChat(page, '好的删吧');
   await sees('Card c is gone.');
   assert.equal(await has('c'), false);
