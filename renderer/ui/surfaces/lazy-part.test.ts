@@ -25,3 +25,15 @@ test('a part of the page comes once the server is there again, and is given up w
   );
   assert.equal(asked, 2);
 });
+
+test('in the desktop’s window no server is waited for: what its disk doesn’t have is gone', async (t) => {
+  t.after(() => Reflect.deleteProperty(globalThis, 'location'));
+  Object.assign(globalThis, { location: { protocol: 'file:', href: 'file:///page/index.html' } });
+  let asked = 0;
+  const load = async () => {
+    asked += 1;
+    throw new TypeError('Failed to fetch dynamically imported module');
+  };
+  await assert.rejects(loadPatiently(load, undefined, 0), TypeError);
+  assert.equal(asked, 2);
+});

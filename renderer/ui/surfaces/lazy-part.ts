@@ -28,7 +28,9 @@ export async function loadPatiently<Part>(
   }
 }
 
-const isServerThere = (): Promise<boolean> =>
+/** The desktop's page comes from this disk. */
+const isServerThere = async (): Promise<boolean> =>
+  location.protocol === 'file:' ||
   fetch(location.href, { method: 'HEAD' }).then(
     () => true,
     () => false,
