@@ -22,6 +22,8 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
     jpg.subarray(0, 2),
     segment(0xe1, notes('\x06')),
     segment(0xe1, `http://ns.adobe.com/xap/1.0/\0<x>${PLACE}</x>`),
+    segment(0xeb, `JP\0\x01${PLACE}`),
+    segment(0xfe, PLACE),
     jpg.subarray(2),
     // The film of a moving photo.
     Buffer.from(`\0\0\0\x18ftypmp42 ${PLACE}`, 'latin1'),
@@ -35,11 +37,22 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   const film = media.film('plain.mp4');
   const tags = ['-movflags', 'use_metadata_tags', '-metadata', `com.phone.location=${PLACE}`];
   const located = media.make('located.mp4', '-i', film, '-c', 'copy', ...tags);
+  // A drone writes below its film where it is.
+  const way = join(media.folder, 'way.srt');
+  writeFileSync(way, `1\n00:00:00,000 --> 00:00:01,000\nGPS ${PLACE}\n`);
+  const onItsWay = ['-map', '0', '-map', '1', '-c', 'copy', '-c:s', 'mov_text'];
+  const ofDrone = media.make('way.mp4', '-i', film, '-i', way, ...onItsWay);
+  const recorded = (name: string) =>
+    read(media.make(name, '-f', 'lavfi', '-i', 'sine=d=1', '-metadata', `title=${PLACE}`));
   const cases = {
     'phone.jpg': ofPhone,
     'made.png': Buffer.concat([png.subarray(0, 33), texts, png.subarray(33)]),
     'phone.webp': larger,
     'phone.mp4': read(located),
+    'drone.mp4': read(ofDrone),
+    'spoken.m4a': recorded('memo.m4a'),
+    'spoken.mp3': recorded('memo.mp3'),
+    'spoken.wav': recorded('memo.wav'),
   };
   for (const [name, stored] of Object.entries(cases)) {
     assert.ok(stored.includes(PLACE), name);
@@ -55,5 +68,5 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   const isHeld = withoutWhereabouts(ofPhone).includes(notes('\x06').slice(0, 28), 0, 'latin1');
   assert.ok(isHeld, 'people see it upright');
   const avif = read(media.portraitPhoto('avif'));
-  for (const plain of [jpg, avif]) assert.ok(withoutWhereabouts(plain).equals(plain));
+  assert.ok(withoutWhereabouts(avif).equals(avif));
 });

@@ -6,8 +6,18 @@ import { orientationIn } from './photo-turn.ts';
 const EXIF = 'Exif\0\0';
 const UPRIGHT = Buffer.from('4d4d002a00000008000101120003000000010001000000000000', 'hex');
 const TURN_AT = 19;
+/** Of what programs put before the pixels, that by which they are shown. */
+const PICTURE_FACTS: readonly (readonly [marker: number, name: string])[] = [
+  [0xe0, 'JFIF\0'],
+  [0xe2, 'ICC_PROFILE\0'],
+  [0xee, 'Adobe'],
+];
+const COMMENT = 0xfe;
 const PNG_TEXTS = ['tEXt', 'zTXt', 'iTXt', 'tIME'];
-const FILM_NOTES = ['udta', 'meta'];
+const SOUND_FACTS = ['fmt ', 'fact', 'data'];
+const FILM_NOTES = ['udta', 'meta', 'uuid'];
+/** What is seen or heard. Cameras and drones also note in films, from moment to moment, where they are. */
+const SHOWN_TRACKS = ['vide', 'soun', 'pict', 'auxv'];
 
 /** The same bytes where nothing is noted, or where the format is another one. */
 export function withoutWhereabouts(stored: Buffer): Buffer {
@@ -15,6 +25,8 @@ export function withoutWhereabouts(stored: Buffer): Buffer {
   if (begins('\xff\xd8\xff')) return photo(Buffer.from(stored));
   if (begins('\x89PNG')) return png(stored);
   if (begins('RIFF') && begins('WEBP', 8)) return webp(Buffer.from(stored));
+  if (begins('RIFF') && begins('WAVE', 8)) return wave(Buffer.from(stored));
+  if (begins('ID3')) return song(Buffer.from(stored));
   return begins('ftyp', 4) ? film(Buffer.from(stored)) : stored;
 }
 
@@ -43,10 +55,10 @@ function photo(bytes: Buffer): Buffer {
     const content = bytes.subarray(at + 4, end);
     const isOf = (name: string) => content.toString('latin1', 0, name.length) === name;
     if (marker === 0xd9) return bytes.subarray(0, at + 2);
+    const isNote = (marker & 0xf0) === 0xe0 || marker === COMMENT;
     if (marker === 0xe1 && isOf(EXIF)) keepTurn(content);
-    else if (marker === 0xe1 || marker === 0xed || (marker === 0xe2 && isOf('MPF\0'))) {
-      // A comment of blanks.
-      bytes[at + 1] = 0xfe;
+    else if (isNote && !PICTURE_FACTS.some(([own, name]) => marker === own && isOf(name))) {
+      bytes[at + 1] = COMMENT;
       content.fill(' ');
     }
     at = end;
@@ -71,32 +83,114 @@ function png(stored: Buffer): Buffer {
 }
 
 function webp(bytes: Buffer): Buffer {
-  for (let at = 12; at + 8 <= bytes.length; ) {
-    const name = bytes.toString('latin1', at, at + 4);
-    const size = bytes.readUInt32LE(at + 4);
-    const content = bytes.subarray(at + 8, at + 8 + size);
+  for (const { name, content } of chunksIn(bytes)) {
     if (name === 'EXIF') keepTurn(content);
     if (name === 'XMP ') content.fill(' ');
-    at += 8 + size + (size % 2);
   }
   return bytes;
 }
 
-/** Players pass over what is called free. What an AVIF calls "meta" stands further out, and is the picture. */
-function film(bytes: Buffer, notes: readonly string[] = []): Buffer {
-  for (let at = 0; at + 8 <= bytes.length; ) {
-    const size = bytes.readUInt32BE(at);
-    const name = bytes.toString('latin1', at + 4, at + 8);
-    const isLarge = size === 1 && at + 16 <= bytes.length;
-    const length = isLarge ? Number(bytes.readBigUInt64BE(at + 8)) : size || bytes.length - at;
-    if (length < 8) break;
-    const content = bytes.subarray(at + (isLarge ? 16 : 8), at + length);
-    if (name === 'moov' || name === 'trak') film(content, FILM_NOTES);
-    else if (notes.includes(name)) {
-      bytes.write('free', at + 4, 'latin1');
-      content.fill(0);
-    }
-    at += length;
+/** A phone calls its recordings after the street. */
+function wave(bytes: Buffer): Buffer {
+  for (const { name, at, content } of chunksIn(bytes)) {
+    if (SOUND_FACTS.includes(name)) continue;
+    bytes.write('JUNK', at, 'latin1');
+    content.fill(0);
   }
   return bytes;
+}
+
+function* chunksIn(bytes: Buffer): Generator<{ name: string; at: number; content: Buffer }> {
+  for (let at = 12; at + 8 <= bytes.length; ) {
+    const size = bytes.readUInt32LE(at + 4);
+    yield { name: bytes.toString('latin1', at, at + 4), at, content: bytes.subarray(at + 8, at + 8 + size) };
+    at += 8 + size + (size % 2);
+  }
+}
+
+/** Its notes stand before the sound, with their length in four times seven bits, and earlier ones behind it. */
+function song(bytes: Buffer): Buffer {
+  const length = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + ((bytes[at] ?? 0) & 127), 0);
+  bytes.fill(0, 10, 10 + length);
+  const last = bytes.length - 128;
+  return bytes.toString('latin1', last, last + 3) === 'TAG' ? bytes.subarray(0, last) : bytes;
+}
+
+interface Box {
+  name: string;
+  /** Where its name stands. */
+  at: number;
+  content: Buffer;
+}
+
+function* boxesIn(bytes: Buffer): Generator<Box> {
+  for (let at = 0; at + 8 <= bytes.length; ) {
+    const size = bytes.readUInt32BE(at);
+    const isLarge = size === 1 && at + 16 <= bytes.length;
+    const length = isLarge ? Number(bytes.readBigUInt64BE(at + 8)) : size || bytes.length - at;
+    if (length < 8) return;
+    const content = bytes.subarray(at + (isLarge ? 16 : 8), at + length);
+    yield { name: bytes.toString('latin1', at + 4, at + 8), at: at + 4, content };
+    at += length;
+  }
+}
+
+function film(bytes: Buffer): Buffer {
+  for (const box of boxesIn(bytes)) {
+    // What a picture calls "meta" says where its pixels are.
+    const isOfPicture = box.name === 'meta' && handlerIn(box.content.subarray(4)) === 'pict';
+    if (!isOfPicture) forget(bytes, box);
+    if (box.name !== 'moov') continue;
+    for (const part of boxesIn(box.content)) {
+      forget(box.content, part);
+      if (part.name === 'trak') track(bytes, part.content);
+    }
+  }
+  return bytes;
+}
+
+/** Players pass over what is called free. */
+function forget(around: Buffer, { name, at, content }: Box): void {
+  if (!FILM_NOTES.includes(name)) return;
+  around.write('free', at, 'latin1');
+  content.fill(0);
+}
+
+function track(file: Buffer, content: Buffer): void {
+  for (const part of boxesIn(content)) {
+    // How a film all around one is shown.
+    if (part.name !== 'uuid') forget(content, part);
+    if (part.name !== 'mdia' || SHOWN_TRACKS.includes(handlerIn(part.content))) continue;
+    const table = contentOf(contentOf(part.content, 'minf'), 'stbl');
+    for (const { start, length } of piecesOf(table)) file.fill(0, start, start + length);
+  }
+}
+
+const contentOf = (bytes: Buffer, name: string): Buffer =>
+  boxesIn(bytes).find((box) => box.name === name)?.content ?? Buffer.alloc(0);
+
+const handlerIn = (bytes: Buffer): string => contentOf(bytes, 'hdlr').toString('latin1', 8, 12);
+
+/** Where in the file the moments of a track lie: so many in each piece, as one list says, and each as long as another one does. */
+function* piecesOf(table: Buffer): Generator<{ start: number; length: number }> {
+  const listIn = (name: string, head: number, width: number) => {
+    const list = contentOf(table, name).subarray(head);
+    return Array.from({ length: Math.floor(list.length / width) }, (_, at) => list.subarray(at * width));
+  };
+  const ofOneLength = contentOf(table, 'stsz').subarray(4, 8);
+  const length = ofOneLength.length === 4 ? ofOneLength.readUInt32BE() : 0;
+  const lengths = listIn('stsz', 12, 4).map((entry) => entry.readUInt32BE());
+  const runs = listIn('stsc', 8, 12).map((entry) => [entry.readUInt32BE(), entry.readUInt32BE(4)] as const);
+  const starts = [
+    ...listIn('stco', 8, 4).map((entry) => entry.readUInt32BE()),
+    ...listIn('co64', 8, 8).map((entry) => Number(entry.readBigUInt64BE())),
+  ];
+  let [run, moment] = [0, 0];
+  for (const [index, start] of starts.entries()) {
+    while ((runs[run + 1]?.[0] ?? Number.POSITIVE_INFINITY) <= index + 1) run += 1;
+    const count = runs[run]?.[1] ?? 0;
+    const own = lengths.slice(moment, moment + count).reduce((sum, each) => sum + each, 0);
+    yield { start, length: length > 0 ? length * count : own };
+    moment += count;
+  }
 }

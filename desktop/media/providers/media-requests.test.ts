@@ -85,6 +85,20 @@ test('who has his photo changed by a service doesn’t tell it where he lives', 
   assert.deepEqual([body.includes('\xff\xd8\xff'), body.includes('52.52')], [true, false]);
 });
 
+test('who has his voice changed by a service doesn’t tell it in which street he recorded it', async (context) => {
+  const { seen, send, settingsFor } = await openTestProvider(context, (_, response) => {
+    response.writeHead(200, { 'content-type': 'audio/mpeg' }).end('mp3');
+  });
+  const title = 'TIT2\0\0\0\x0c\0\0\0Long Lane 12';
+  const recording = Buffer.from(`ID3\x04\0\0\0\0\0${String.fromCharCode(title.length)}${title}sound`, 'latin1');
+  const input = { audioBase64: recording.toString('base64'), voiceId: 'anna', operation: 'voice-change' };
+  const route = { modelId: 'eleven_multilingual_sts_v2' };
+  const asked = { ...picture, kind: 'audio', route, providerId: 'elevenlabs', input } as const;
+  await submitMediaProviderRequest(settingsFor({}), asked, send);
+  const [{ body } = { body: '' }] = seen;
+  assert.deepEqual([body.includes('sound'), body.includes('Long Lane')], [true, false]);
+});
+
 test('what is refused was never sent', async (context) => {
   const { seen, send, settingsFor } = await openTestProvider(context, (_, response) =>
     answerJson(response, {}),

@@ -124,7 +124,7 @@ export async function submitMediaProviderRequest(
 /** A service sees what is shown, not where it was taken. */
 function withoutNotes(input: CloudMediaInput): CloudMediaInput {
   const plain = (base64: string) => withoutWhereabouts(Buffer.from(base64, 'base64')).toString('base64');
-  const { images, imageBase64 } = input;
+  const { images, imageBase64, audioBase64 } = input;
   return {
     ...input,
     ...(Array.isArray(images) && {
@@ -133,6 +133,7 @@ function withoutNotes(input: CloudMediaInput): CloudMediaInput {
       ),
     }),
     ...(isNonEmptyText(imageBase64) && { imageBase64: plain(imageBase64) }),
+    ...(isNonEmptyText(audioBase64) && { audioBase64: plain(audioBase64) }),
   };
 }
 
