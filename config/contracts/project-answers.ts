@@ -133,6 +133,8 @@ export interface ProjectFileExport {
   bytes: number;
   /** Assets whose content the file doesn't bring. */
   missingAssetCount: number;
+  /** What its user has written in chats goes along. */
+  holdsChats?: boolean;
   /** Older chats that no longer fit. */
   omittedChatCount?: number;
   /** Damaged chats. */

@@ -99,6 +99,10 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     'A project is still being imported or exported.',
   ],
   project_exported: ['已导出到下载文件夹：{name}', 'In your downloads now: {name}'],
+  project_exported_with_chats: [
+    '已导出到下载文件夹，其中也有你在对话中写的内容：{name}',
+    'In your downloads now, with what you wrote in its chats: {name}',
+  ],
   project_exported_without_media: [
     '。其中未包含 {count} 项素材文件，请另行保留。',
     '. Media files not in it: {count}. Keep them elsewhere too.',

@@ -90,7 +90,10 @@ test('who has his voice changed by a service doesn’t tell it in which street h
     response.writeHead(200, { 'content-type': 'audio/mpeg' }).end('mp3');
   });
   const title = 'TIT2\0\0\0\x0c\0\0\0Long Lane 12';
-  const recording = Buffer.from(`ID3\x04\0\0\0\0\0${String.fromCharCode(title.length)}${title}sound`, 'latin1');
+  const recording = Buffer.from(
+    `ID3\x04\0\0\0\0\0${String.fromCharCode(title.length)}${title}sound`,
+    'latin1',
+  );
   const input = { audioBase64: recording.toString('base64'), voiceId: 'anna', operation: 'voice-change' };
   const route = { modelId: 'eleven_multilingual_sts_v2' };
   const asked = { ...picture, kind: 'audio', route, providerId: 'elevenlabs', input } as const;

@@ -107,6 +107,7 @@ export function exportProjectFile(
     content,
     bytes,
     missingAssetCount: file.assets.filter(({ contentText }) => contentText === undefined).length,
+    ...(file.chatSummaries.some(({ inputs }) => inputs.length > 0) && { holdsChats: true }),
     ...(omittedChatCount > 0 && { omittedChatCount }),
     ...(unreadableChatCount > 0 && { unreadableChatCount }),
   };

@@ -343,10 +343,10 @@ test('a project whose title is no text is kept and can be imported', async (t) =
 });
 
 /** Chats in the order of their age, each with its time for a title; answers their columns. */
-function addChats(store: ProjectStore, count: number): string[] {
+function addChats(store: ProjectStore, count: number, messages: object[] = []): string[] {
   return Array.from({ length: count }, (_, at) => {
     const chat = { id: `chat-${at}`, projectId: 'film', title: `${at}`, createdAt: at, updatedAt: at };
-    const column = store.payloadFiles.putConversation({ ...chat, messages: [] });
+    const column = store.payloadFiles.putConversation({ ...chat, messages });
     const { db } = store.image;
     db.run('INSERT INTO agent_conversations VALUES (?, ?, ?)', chat.id, column, at);
     return column;
@@ -362,6 +362,14 @@ test('a project with more chats than a file holds is still backed up, with the n
   const { content, omittedChatCount } = exportProjectFile(store);
   const titles = titlesIn(content);
   assert.deepEqual([omittedChatCount, titles.length, titles.includes('0')], [1, 100, false]);
+});
+
+test('a project file says whether it holds what its user has told the agent', (t) => {
+  const store = openTestProject(t);
+  assert.equal(exportProjectFile(store).holdsChats, undefined);
+  addChats(store, 1, [{ id: 'm', role: 'user', text: 'My door code is 4711', createdAt: 1 }]);
+  const { content, holdsChats } = exportProjectFile(store);
+  assert.deepEqual([holdsChats, content.includes('4711')], [true, true]);
 });
 
 test('a chat that is deleted leaves the backups of other projects as they are', (t) => {

@@ -113,4 +113,7 @@ test('who exports a project is told of the media and chats that the file leaves 
   await files.exportProject();
   assert.match(told[0]!, /film\.fbos\. Damaged chats left out: 1\. Media files not in it: 2\./);
   assert.equal(told[1], 'In your downloads now: My project.fbos');
+  left = { missingAssetCount: 0, holdsChats: true };
+  await files.exportProject();
+  assert.equal(told[2], 'In your downloads now, with what you wrote in its chats: film.fbos');
 });

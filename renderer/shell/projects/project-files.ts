@@ -114,7 +114,9 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         const { fileName: given, content } = answer;
         const fileName = shownProjectTitle(given.slice(0, -ENDING.length), host.say) + ENDING;
         // Who takes the file to another computer would miss there what it leaves out.
-        const done = finding('project_exported', { name: fileName });
+        // Nor does who gives it away think of what he has told the agent.
+        const code = answer.holdsChats ? 'project_exported_with_chats' : 'project_exported';
+        const done = finding(code, { name: fileName });
         host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
       });
     },
