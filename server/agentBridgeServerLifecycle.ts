@@ -60,8 +60,9 @@ export function startAgentBridgeServerLifecycle(options: AgentBridgeServerLifecy
     await closed;
     process.exit(exitCode);
   };
-  // Each signal is handled once: a second one ends the process at once.
-  process.once('SIGTERM', () => void shutDown(0));
+  // Several of these may come, from the system and from whoever looks after this process: none of them cuts the saving short.
+  process.on('SIGTERM', () => void shutDown(0));
+  // A second one from a terminal ends the process at once.
   process.once('SIGINT', () => void shutDown(130));
   process.on('message', (message) => {
     if (message === BRIDGE_STOP_MESSAGE) void shutDown(0);

@@ -73,6 +73,8 @@ export interface WebRuntimeServiceOptions
   env?: NodeJS.ProcessEnv;
 }
 
+/** It starts the next server, too, should this one be killed. */
+const STARTER = process.ppid;
 const IDLE_MS = 30_000;
 const COMFY_IDLE_MS = 300_000;
 /** Where idleness costs no more than the models. */
@@ -246,5 +248,5 @@ function spawnRuntime({
   cwd,
   env,
 }: Parameters<RuntimeSupervisorOptions['spawnProcess']>[0]) {
-  return startChild(command, args, { cwd, env, stdio: ['ignore', 'ignore', 'pipe'] }).process;
+  return startChild(command, args, { cwd, env, heir: STARTER, stdio: ['ignore', 'ignore', 'pipe'] }).process;
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { test } from 'node:test';
 import { until } from '../../journeys/until.ts';
@@ -21,15 +21,39 @@ test('stopping a shell ends what it started, and what ignores the request is for
   await until(() => !descendants.some(isProcessAlive), 'the end of all');
 });
 
-test('what still runs ends with the process that has started it', async () => {
+test('whatever still runs ends with the process that has started it, however that ends, unless the next one takes it up', async (context) => {
   const module = JSON.stringify(new URL('./child-process.ts', import.meta.url).href);
-  const program = `const { startChild } = await import(${module});
-    const { process: child } = startChild('sh', ['-c', 'sleep 600 & echo $!; wait'], { stdio: ['ignore', 'pipe', 'ignore'] });
-    child.stdout.once('data', (line) => process.stdout.write(String(line), () => process.exit()));`;
-  const { process: starter, exited } = startChild(process.execPath, ['--input-type=module', '-e', program]);
-  const [line] = await once(starter.stdout!, 'data');
-  await exited;
-  await until(() => !isProcessAlive(Number(line)), 'the end of the child');
+  // One that doesn't listen, and one below it; the last of them has somebody who would start the next process.
+  const program = (end: string) => `const { startChild } = await import(${module});
+    const { once } = await import('node:events');
+    const deaf = 'trap "" TERM; sleep 600 & echo $!; while :; do sleep 0.05; done';
+    const start = (more) => startChild('sh', ['-c', deaf], { stdio: ['ignore', 'pipe', 'ignore'], ...more });
+    const children = [start({}), start({}), start({ heir: ${heir.pid} })];
+    const lines = await Promise.all(children.map(({ process: { stdout } }) => once(stdout, 'data')));
+    const pids = [...children.map(({ process }) => process.pid), ...lines.map(Number)];
+    void children[1].stop();
+    process.stdout.write(JSON.stringify(pids), () => ${end});`;
+  const heir = spawn('sleep', ['600']);
+  context.after(() => heir.kill());
+  const endOf = async (end: string) => {
+    const args = ['--input-type=module', '-e', program(end)];
+    const { process: starter, exited } = startChild(process.execPath, args, {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const [pids] = await once(starter.stdout!, 'data');
+    await exited;
+    return JSON.parse(pids) as number[];
+  };
+  const [exit, kill] = await Promise.all(
+    ['process.exit()', `process.kill(process.pid, 'SIGKILL')`].map(endOf),
+  );
+  const hasHeir = (pid: number) => kill!.indexOf(pid) % 3 === 2;
+  const kept = kill!.filter(hasHeir);
+  const others = [...exit!, ...kill!].filter((pid) => !hasHeir(pid));
+  await until(() => !others.some(isProcessAlive), 'the end of all others');
+  assert.deepEqual(kept.map(isProcessAlive), [true, true]);
+  heir.kill();
+  await until(() => !kept.some(isProcessAlive), 'the end of the last');
 });
 
 test('a program that does not exist settles with its error and can be stopped', async () => {

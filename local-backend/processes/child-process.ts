@@ -1,8 +1,9 @@
 // Starts child processes and ends them together with everything that they started.
-import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
+import { type ChildProcess, type SpawnOptions, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isProcessAlive } from './process-alive.ts';
+import { type Afterwards, holdGroup, leaveNothing, releaseGroup } from './process-guard.ts';
 import { programToStart } from './search-path.ts';
 
 export interface ChildExit {
@@ -21,7 +22,7 @@ export interface RunningChild {
   stop(graceMs?: number): Promise<ChildExit>;
 }
 
-interface ChildOptions extends Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'> {
+interface ChildOptions extends Omit<SpawnOptions, 'detached' | 'windowsHide' | 'shell'>, Partial<Afterwards> {
   /** Without one, it starts where nobody puts anything: Python, among others, loads code that lies in its working folder. */
   cwd?: string | undefined;
 }
@@ -31,20 +32,18 @@ const WORKING_FOLDER = import.meta.dirname;
 const DEFAULT_GRACE_MS = 2000;
 const POLL_MS = 20;
 
-const running = new Set<ChildProcess>();
-// In a group of its own, a child would outlive this process and go on with work that nobody waits for.
+// Windows ends children with their parent, but not what these have started: their trees are found while they live.
+const running = new Set<number>();
 process.on('exit', () => {
-  for (const { pid } of running) {
-    if (ON_WINDOWS) startTreeKiller(pid as number);
-    else signalGroup(pid as number, 'SIGTERM');
-  }
+  leaveNothing();
+  if (running.size > 0) spawnSync(...treeKiller([...running]));
 });
 
 /** The arguments reach the program as they are: no shell reads them. */
 export function startChild(
   command: string,
   args: readonly string[],
-  { cwd = WORKING_FOLDER, ...others }: ChildOptions = {},
+  { cwd = WORKING_FOLDER, graceMs = DEFAULT_GRACE_MS, heir, ...others }: ChildOptions = {},
 ): RunningChild {
   const options = { ...others, cwd };
   // A group of its own makes the child and its descendants reachable by one signal.
@@ -54,10 +53,15 @@ export function startChild(
     ? [process.execPath, [command, ...args]]
     : [programToStart(command, options), args];
   const child = spawn(program, given, { ...options, detached: !ON_WINDOWS, windowsHide: true });
-  if (child.pid !== undefined) running.add(child);
+  const { pid } = child;
+  if (pid !== undefined) {
+    if (ON_WINDOWS) running.add(pid);
+    else holdGroup(pid, { graceMs, heir });
+  }
   const exited = new Promise<ChildExit>((resolve) => {
     child.once('exit', (code, signal) => {
-      running.delete(child);
+      if (ON_WINDOWS) running.delete(pid as number);
+      else releaseGroup(pid as number);
       resolve({ code, signal });
     });
     child.on('error', (error) => {
@@ -106,11 +110,15 @@ export async function endForsakenTree(pid: number, graceMs = DEFAULT_GRACE_MS): 
 async function endGroup(leader: number, graceMs: number): Promise<void> {
   const deadline = performance.now() + graceMs;
   let isAlive = signalGroup(leader, 'SIGTERM');
+  if (!isAlive) return;
+  // The leader may be gone before the others, and this process before the grace is over.
+  holdGroup(leader, { graceMs });
   while (isAlive && performance.now() < deadline) {
     await sleep(POLL_MS);
     isAlive = signalGroup(leader, 0);
   }
   if (isAlive) signalGroup(leader, 'SIGKILL');
+  releaseGroup(leader);
 }
 
 /** Whether anybody was there to receive it. */
@@ -129,11 +137,12 @@ async function endTree(child: ChildProcess): Promise<void> {
 }
 
 async function killTree(pid: number): Promise<void> {
-  await once(startTreeKiller(pid), 'exit');
+  await once(spawn(...treeKiller([pid])), 'exit');
 }
 
-const startTreeKiller = (pid: number): ChildProcess =>
-  spawn(programToStart('taskkill', {}), ['/PID', String(pid), '/T', '/F'], {
-    stdio: 'ignore',
-    windowsHide: true,
-  });
+const treeKiller = (pids: readonly number[]) =>
+  [
+    programToStart('taskkill', {}),
+    [...pids.flatMap((pid) => ['/PID', String(pid)]), '/T', '/F'],
+    { stdio: 'ignore', windowsHide: true },
+  ] as const;

@@ -24,6 +24,8 @@ export interface ProcessObservers {
 
 const ON_WINDOWS = process.platform === 'win32';
 const POLITE_STOP_MS = 3000;
+/** Without its host, a server saves and ends by itself. */
+const ALONE_MS = 15_000;
 
 export function createProcessSpawner({ bridgeState, onBridgeCrash }: ProcessObservers) {
   return ({ command, args = [], cwd, env, managedKind }: RuntimeSpec): ChildProcess => {
@@ -32,6 +34,7 @@ export function createProcessSpawner({ bridgeState, onBridgeCrash }: ProcessObse
     const { process: child } = startChild(command, args, {
       cwd,
       env,
+      graceMs: ALONE_MS,
       stdio: ['ignore', 'ignore', 'pipe', ...channel],
     });
     if (managedKind === AGENT_BRIDGE) {
