@@ -42,10 +42,11 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       if (!read.includes(values.digest)) throw failure(code, values);
     };
 
-    const stored = objectOf(workflow.graph) as ComfyPromptGraph;
+    // Of a single node there is nothing but its card.
+    const stored = (request.nativeNodeClass ? {} : objectOf(workflow.graph)) as ComfyPromptGraph;
     const isImported = importedWorkflows.has(textOf(workflow.source_sha256));
     // Whoever copies a workflow of his own, or has it changed, knows what he has run.
-    const file = request.nativeNodeClass ? [] : packNodesIn(stored, schema);
+    const file = packNodesIn(stored, schema);
     const kinds = packKindsIn(prompt, schema);
     const code = codeIn(prompt, schema);
     const all = [...file, ...kinds, ...code];
@@ -53,7 +54,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     // Others may have linked the nodes of any other graph.
     const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
     const isNewFile = isImported && !file.every(wasRunHere);
-    const own = request.nativeNodeClass ? [] : packKindsIn(stored, schema);
+    const own = packKindsIn(stored, schema);
     const isKnown = (kind: Marked) => wasRunHere(kind) || own.some(({ digest }) => digest === kind.digest);
     const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(isKnown));
     // An agent asks before it makes a card of such a node.
@@ -70,7 +71,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       return all;
     }
 
-    const written = request.nativeNodeClass ? [] : codeIn(stored, schema);
+    const written = codeIn(stored, schema);
     const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
     const unknown = code.filter(
       (each) => !(wasRunHere(each) || isWritten(each) || (isOwnGraph && each.isNamedByNodes)),

@@ -1,11 +1,7 @@
 // Nodes that don't come with ComfyUI itself, but in packs that people install. Whatever they are called, they can do all that
 // ComfyUI can do here: run programs, read, write and send.
 import { hash } from 'node:crypto';
-import {
-  comfyInputChoices,
-  comfyInputField,
-  type NodeCatalogue,
-} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readTexts, wordsIn } from './prompt-texts.ts';
@@ -28,23 +24,11 @@ export function packKindsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
   return [...new Set(types)].map((type) => digestOf(['node', type]));
 }
 
-/**
- * One for all of them, with what they are given. Numbers don't count, nor what is chosen from a list: whoever changes a size or
- * a model has read the rest.
- */
+/** One for all of them: whoever has read the same once needn't do so again. Numbers don't stand there, nor what is chosen from a list. */
 export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): Marked[] {
-  const { textIn } = readTexts(graph, catalogue);
-  const given = packNodesOf(graph, catalogue).map(({ type, inputs }) => [
-    type,
-    Object.entries(inputs)
-      .filter(([name, value]) => typeof value !== 'number' && !isChosen(catalogue, type, name, value))
-      .map(([name, value]) => [name, value, textIn(type, name, value)]),
-  ]);
-  return given.length > 0 ? [digestOf(['nodes', given])] : [];
+  const told = tellPackNodes([graph], catalogue);
+  return told ? [digestOf(['nodes', told])] : [];
 }
-
-const isChosen = (catalogue: NodeCatalogue, type: string, name: string, value: unknown) =>
-  comfyInputChoices(comfyInputField(catalogue, type, name))?.includes(value) === true;
 
 /**
  * For whoever reads them before they run, in one graph or in several forms of it: first those that are given texts. Of these the
