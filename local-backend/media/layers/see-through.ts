@@ -31,13 +31,8 @@ const JOB = 'element-layers-job.json';
 const EXECUTION = 'element-layers-execution.json';
 const MOST_LAYERS = 32;
 const LONGEST_NAME = 160;
-/** Nothing is fetched while it works, and it leaves room for others. */
-const RESTRAINED = {
-  HF_HUB_OFFLINE: '1',
-  TRANSFORMERS_OFFLINE: '1',
-  OPENBLAS_NUM_THREADS: '2',
-  OMP_NUM_THREADS: '2',
-};
+/** Leaves room for others. */
+const RESTRAINED = { OPENBLAS_NUM_THREADS: '2', OMP_NUM_THREADS: '2' };
 
 export function createSeeThroughLayerRuntime(options: SeeThroughOptions): ImageOperationAdapter {
   const { run = executeObjectMatte, env = process.env, configRoot } = options;

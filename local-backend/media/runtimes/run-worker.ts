@@ -28,8 +28,8 @@ const ON_PROCESSOR = {
   ROCR_VISIBLE_DEVICES: '-1',
 };
 
-/** Nor is anything fetched: the settings beside a model may name code on the web, which its libraries would run. */
-const FROM_DISK = { HF_HUB_OFFLINE: '1' };
+/** Nothing is fetched: the settings beside a model may name code on the web, which its libraries would run. */
+export const FROM_DISK = { HF_HUB_OFFLINE: '1', TRANSFORMERS_OFFLINE: '1' };
 
 export async function runWorker(job: WorkerJob): Promise<WorkerOutput> {
   const { command, args, env = process.env, signal, onStart, failed } = job;

@@ -18,6 +18,7 @@ import {
   seeThroughWorker,
   sourceDirectory,
 } from '../../media/layers/see-through-installation.ts';
+import { FROM_DISK } from '../../media/runtimes/run-worker.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { modelHostOrigin } from '../sources/model-host.ts';
 import type { DownloadFile } from '../sources/pinned-download.ts';
@@ -91,7 +92,7 @@ export async function installReviewedLayerModel(
     );
     await runTool(python, ['-s', '-B', '-X', 'utf8', worker, '--check', source, packages], {
       ...CHECK_LIMITS,
-      env: { ...process.env, HF_HUB_OFFLINE: '1', TRANSFORMERS_OFFLINE: '1' },
+      env: { ...process.env, ...FROM_DISK },
     });
     for (const [index, { repoId, revision, files }] of recipe.packageParts.entries()) {
       const base = `${modelHostOrigin()}/${repoId}/resolve/${revision}/`;
