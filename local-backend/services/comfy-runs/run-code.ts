@@ -1,11 +1,7 @@
 // What a prompt has ComfyUI run as code, read or write, and what of that was run on this computer.
 import { hash } from 'node:crypto';
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import {
-  type ComfyPromptGraph,
-  isComfyConnection,
-  reachedBy,
-} from '../../../config/contracts/comfy/prompt-graph.ts';
+import { type ComfyPromptGraph, reachedBy } from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
   ELSEWHERE,
@@ -42,25 +38,27 @@ const nameOfInput = (catalogue: NodeCatalogue, node: string, input: string): str
 export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCode[] {
   const { textIn, textsOf, typeOf } = readTexts(graph, catalogue);
 
-  /** The nodes that make the text out of a picture or a recording: what it will say, whoever made that has written. */
+  const isTextLink = (value: unknown) => carriesText(typeOf(value));
+
+  /** The nodes that put a text together. */
+  function makersOf(text: unknown): ComfyPromptGraph[string][] {
+    const links = (values: unknown[]) => values.filter(isTextLink);
+    return [...reachedBy(graph, links([text]), (inputs) => links(Object.values(inputs)))].map(
+      (id) => graph[id]!,
+    );
+  }
+
+  /** Those that read it out of a picture or a recording: what it will say, whoever made that has written. */
   function readersOf(text: unknown): string[] {
-    const ofText = (links: unknown[]) => links.filter((link) => carriesText(typeOf(link)));
-    const makers = reachedBy(graph, ofText([text]), (inputs) => ofText(Object.values(inputs)));
-    const readers = [...makers]
-      .map((id) => graph[id]!)
-      .filter(({ inputs }) => Object.values(inputs).some((given) => isMedium(typeOf(given))));
+    const readers = makersOf(text).filter(({ inputs }) =>
+      Object.values(inputs).some((given) => isMedium(typeOf(given))),
+    );
     return [...new Set(readers.map(({ class_type }) => class_type))];
   }
 
-  const isTextLink = (value: unknown) => isComfyConnection(value) && carriesText(typeOf(value));
-
   /** Joined or changed by other nodes, fetched, or read out of a picture: nobody can tell from its parts what it will be. */
   function isMade(value: unknown): boolean {
-    const makers = reachedBy(graph, [value].filter(isTextLink), (given) =>
-      Object.values(given).filter(isTextLink),
-    );
-    return [...makers].some((id) => {
-      const { class_type: type, inputs } = graph[id]!;
+    return makersOf(value).some(({ class_type: type, inputs }) => {
       const parts = Object.entries(inputs).filter(
         ([name, part]) => !isFileInput(name) && (isTextLink(part) || textIn(type, name, part) !== undefined),
       );
@@ -131,13 +129,8 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const isLine = listOf(objectOf(catalogue[node]).output).some(
         (type) => type !== 'STRING' && carriesText(type),
       );
-      const makers = reachedBy(graph, [value].filter(isTextLink), (given) =>
-        Object.values(given).filter(isTextLink),
-      );
-      const isMadeOfRead = [...makers].some((id) =>
-        Object.entries(graph[id]!.inputs).some(
-          ([name, given]) => isMedium(typeOf(given)) || isFileInput(name),
-        ),
+      const isMadeOfRead = makersOf(value).some((maker) =>
+        Object.entries(maker.inputs).some(([name, given]) => isMedium(typeOf(given)) || isFileInput(name)),
       );
       if (!isSent && !(isNamed && isLine) && !isMadeOfRead) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'sent']));
