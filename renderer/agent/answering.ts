@@ -197,6 +197,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     const isAnswer = approval !== undefined && !approval.isDecided;
     const isYes = isAnswer && message.references.length === 0 && agreesTo(approval, said);
     if (isYes && actions.questions.agree()) return true;
+    if (isYes && approval.wantsPress) throw failure('AGENT_QUESTION_WANTS_CHOICE');
     const isTaken = (isNext || isAnswer) && (await heardAtOnce({ ...message, settings }));
     if (isTaken && isAnswer) actions.questions.withdraw();
     if (!isTaken) wait(message, chosen, isNext);

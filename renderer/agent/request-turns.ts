@@ -3,6 +3,7 @@ import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
 import type { SentAddresses } from './actions/sent-addresses.ts';
+import type { WordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
@@ -25,6 +26,7 @@ interface Host {
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
   readonly addresses: SentAddresses;
+  readonly wordsOfOthers: Pick<WordsOfOthers, 'wereRead' | 'wereSeen'>;
   backend(): LocalBackend;
   /** What is remembered that bears on it. */
   recall(text: string): Promise<string>;
@@ -33,7 +35,7 @@ interface Host {
 export type RequestTurn = Awaited<ReturnType<ReturnType<typeof createRequestTurns>>>;
 
 export function createRequestTurns(host: Host) {
-  const { place, conversation, transport, actions, addresses, backend, recall } = host;
+  const { place, conversation, transport, actions, addresses, wordsOfOthers, backend, recall } = host;
   const { projectId, canvasId } = place;
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
@@ -94,6 +96,7 @@ export function createRequestTurns(host: Host) {
           ...{ actionId: '', signal: own.stop.signal, backend: backend(), said },
           // It knows which model makes a further film. Without it another one would be asked about.
           ...(place.media && { media: place.media }),
+          hasReadOthers: async () => (await wordsOfOthers.wereRead()) || (await wordsOfOthers.wereSeen()),
         };
         return readGenerationConfirmation(params, call, first);
       },

@@ -120,7 +120,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
-    turnOf: createRequestTurns({ place, conversation, transport, actions, addresses, backend, recall }),
+    turnOf: createRequestTurns({
+      ...{ place, conversation, transport, actions, addresses, wordsOfOthers, backend, recall },
+    }),
     isTelling: (address: string) => addresses.isTelling(address, place.nodes()),
   });
 }

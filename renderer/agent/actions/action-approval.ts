@@ -4,6 +4,7 @@ import {
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
 import { programOf, startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
+import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
@@ -101,8 +102,9 @@ export async function askUser(
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
+    const isDeletion = productDeletionRequired(method, params);
     const question = {
-      ...{ actionId, callId, method, files, mayAllowForGood },
+      ...{ actionId, callId, method, files, mayAllowForGood, isDeletion },
       targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),
       ...(intent && { intent }),
       ...(called && { call: called }),
@@ -114,10 +116,13 @@ export async function askUser(
           sent: order.sent?.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
         },
       }),
-      isDeletion: productDeletionRequired(method, params),
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,
       isAdjustable: shown.asksAgain === true,
+      wantsPress:
+        (Object.hasOwn(workspaceCommandApproval, method) && !isDeletion) ||
+        order?.isLed === true ||
+        (await call.hasReadOthers?.()) === true,
     };
     const decision = await questions.ask(question, waits);
     const choice = decision?.choice;

@@ -26,7 +26,7 @@ const PLACE = {
 };
 
 /** The runtime above a stored project. */
-async function openActions(context: TestContext, methods: readonly AgentMethod[] = []) {
+async function openActions(context: TestContext, methods: readonly AgentMethod[] = [], isOfOthers = false) {
   const { manager } = openTestManager(context);
   await manager.createProject('film', canvas(textNode('a'), textNode('b')));
   /** Steps whose record gets lost. */
@@ -63,7 +63,7 @@ async function openActions(context: TestContext, methods: readonly AgentMethod[]
     isClosing: () => false,
     startedWith: async () => ['weather.js\nfirst()'],
     wordsOfOthers: createWordsOfOthers({
-      isOfOthers: async () => false,
+      isOfOthers: async () => isOfOthers,
       nodes: () => [],
       earlier: async () => [],
     }),
@@ -93,6 +93,24 @@ const method = (name: string, execute: () => Promise<MethodResult>, mutates = tr
   execute,
 });
 const deletion = (nodeId: string) => ({ operations: [{ op: 'deleteNode', nodeId }] });
+
+test('a written yes may answer something else that the agent was led to ask: no command runs by it, nor what others may want', async (context) => {
+  context.mock.timers.enable({ apis: ['Date'], now: Date.now() });
+  const command = method('workspace.run_command', async () => ({ data: {} }));
+  for (const [name, params, isOfOthers, isTaken] of [
+    ['canvas.edit', deletion('a'), false, true],
+    ['canvas.edit', deletion('a'), true, false],
+    ['workspace.run_command', { command: 'node', args: ['a.js'] }, false, false],
+  ] as const) {
+    const { actions, call, stop } = await openActions(context, [command], isOfOthers);
+    const done = call(name, params);
+    while (!actions.questions.state.getState().waiting) await turn();
+    context.mock.timers.tick(2000);
+    assert.equal(actions.questions.agree(), isTaken, name);
+    stop.abort();
+    await done;
+  }
+});
 
 test('what cannot be done is refused, and nobody is asked', async (context) => {
   const { call, asked, stored } = await openActions(context);

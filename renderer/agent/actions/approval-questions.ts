@@ -36,6 +36,8 @@ export interface WaitingApproval {
   readonly isAdjustable?: boolean;
   /** It is no longer what was asked about first. */
   readonly hasChanged?: boolean;
+  /** Others may have had the agent ask for a yes to something else: one that is only written may not be about this. */
+  readonly wantsPress?: boolean;
   /** Answered, and being carried out. */
   readonly isDecided?: true;
 }
@@ -93,7 +95,8 @@ export function createApprovalQuestions(): ApprovalQuestions {
     agree() {
       const { waiting } = state.getState();
       // What he has changed of a proposal stands in its card alone.
-      const isMeant = waiting && !waiting.isDecided && !waiting.intent && Date.now() - askedAt >= READING_MS;
+      const isOpen = waiting && !waiting.isDecided && !waiting.wantsPress;
+      const isMeant = isOpen && !waiting.intent && Date.now() - askedAt >= READING_MS;
       if (isMeant) decide(waiting.actionId, 'once');
       return isMeant === true;
     },

@@ -22,6 +22,7 @@ const FILM = {
   sent: [{ assetId: 'asset:pass', kind: 'image', title: 'My passport' }],
   wordsFrom: ['fox', 'script'],
   isAskedFor: false,
+  takesWrittenYes: true,
   changed: () => ({}),
 };
 const call = (callId: string) => ({
@@ -84,6 +85,14 @@ test('who wants a film as its card says is asked about one whose card, or a text
     const { films, asked } = openFilms(wanted, changed, written);
     assert.partialDeepStrictEqual(await films.wordFor(film), { agreedTo: 'd' });
     assert.equal(asked(), Number(isAsked));
+  }
+});
+
+test('a written yes is one, unless others may have had the agent ask for it', async () => {
+  for (const takesWrittenYes of [true, false]) {
+    const { films } = openFilms({ ...FILM, takesWrittenYes }, [], [], { answer: () => 'Yes please' });
+    const word = await films.wordFor(call('a'));
+    assert.equal('agreedTo' in word, takesWrittenYes);
   }
 });
 

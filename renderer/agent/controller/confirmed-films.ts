@@ -14,7 +14,7 @@ import { withVisibleOrder } from '../../../config/contracts/values/visible-order
 import { type Translate, translateText } from '../../i18n/translate.ts';
 import type { RequestActions } from '../actions/action-runtime.ts';
 import type { ReceiptError, ToolReceipt } from '../actions/tool-receipt.ts';
-import { declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
+import { agrees, declinesGeneration, explicitSavedVideoRequest } from '../intent/generation-wishes.ts';
 import type { ReadConfirmation } from '../methods/media/planned-card.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import type { Asking } from './asking.ts';
@@ -243,7 +243,8 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       if (heard) {
         const isForAll = heard.answer.startsWith(t(FOR_ALL.label));
         const yes = isForAll ? t(FOR_ALL.label) : found.options[0]!.label;
-        const edits = settingsInAnswer(heard.answer, yes, found.settings);
+        const isYes = found.takesWrittenYes && agrees(heard.answer);
+        const edits = isYes ? {} : settingsInAnswer(heard.answer, yes, found.settings);
         const changed = edits && found.changed(edits);
         if (!changed) return adjusted(call.callId, heard.answer);
         if (heard.digest === found.digest) {

@@ -240,6 +240,8 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly wordsFrom: readonly string[];
   /** The user's own words ask for just that. */
   readonly isAskedFor: boolean;
+  /** False where others may have had the agent ask for a yes to something else, which its user then writes. */
+  readonly takesWrittenYes: boolean;
   /** To a service that is paid for it. */
   readonly sent: readonly SentMedium[];
   /** What its model is told besides the prompt: of linked cards, or from where nobody sees it. */
@@ -274,6 +276,7 @@ export async function readGenerationConfirmation(
     digest: planned.digest,
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
     isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
+    takesWrittenYes: !(await call.hasReadOthers?.()),
     sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
     sentText: planned.words.startsWith(prompt) ? planned.words.slice(prompt.length).trim() : planned.words,
     wholeText: `${cardTitle(planned.node, t)}: ${planned.words}`,
