@@ -92,6 +92,11 @@ test('A link reaches the topmost node that it may still feed', () => {
   const mixed = canvas([plugin, node('i', 'image')]);
   assert.deepEqual(orientPluginConnection(mixed, 'p', 'i'), { sourceNodeId: 'i', targetNodeId: 'p' });
   assert.equal(nodeDisplayTitle(plugin), 'ComfyUI 工作流');
+  assert.equal(
+    nodeDisplayTitle({ ...plugin, data: { ...plugin.data, title: 'Harbour' } }),
+    'Harbour',
+    'whose user has named it',
+  );
 });
 
 test('Groups are drawn below every card, whatever order they store', () => {

@@ -3,14 +3,13 @@
 import { buildCanvasDelta } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { equalJson, isText } from '../../../config/contracts/json-values.ts';
+import { equalJson } from '../../../config/contracts/json-values.ts';
 
 /** The card of that editor; nothing where something else has changed too. */
 export function editorOfStep(before: CanvasDocument, after: CanvasDocument): CanvasNode | undefined {
   const { updatedNodes, ...others } = buildCanvasDelta(before, after);
   const [node, ...more] = updatedNodes;
-  if (!node || !isText(node.data.pluginId)) return undefined;
-  if ([more, ...Object.values(others)].some(({ length }) => length > 0)) return undefined;
-  const place = ({ data: _, ...rest }: CanvasNode) => rest;
-  return equalJson(place(nodesById(before).get(node.id)!), place(node)) ? node : undefined;
+  if (!node || [more, ...Object.values(others)].some(({ length }) => length > 0)) return undefined;
+  const workIn = ({ data }: CanvasNode) => data.legacyPluginState;
+  return equalJson(workIn(nodesById(before).get(node.id)!), workIn(node)) ? undefined : node;
 }

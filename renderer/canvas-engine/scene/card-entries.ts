@@ -144,10 +144,10 @@ export function nodeDisplayTitle(node: CanvasNode, unnamed: string = node.type):
   const data = dataOf(node);
   const plugin = node.type === 'file' ? findBuiltinPluginManifest(data.pluginId ?? '') : undefined;
   return (
-    plugin?.name ||
     data.title ||
     data.clipTitle ||
     data.name ||
+    plugin?.name ||
     textOf(objectOf(node.meta).sourceFileName) ||
     unnamed
   );
