@@ -176,7 +176,7 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}” runs what “{input}” says, or reads or writes files there. Run it once on the computer: then it works from the phone, too.',
   ],
   comfy_code_by_agent: [
-    '“{node}”会运行“{input}”中的内容，或按它读写文件。请您自己运行这张卡片一次，之后 Agent 也能使用。',
+    '“{node}”会运行“{input}”中的内容，或按它读写文件。请你自己运行这张卡片一次，之后 Agent 也能使用。',
     '“{node}” runs what “{input}” says, or reads or writes files there. Its user has to run this card once by hand: then agents can, too.',
   ],
   comfy_code_to_read: [
@@ -184,7 +184,7 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}” runs what “{input}” says, or reads, writes or sends things there. An agent may have written it, or it came with the project, with a workflow or from a phone, and was never run on this computer.',
   ],
   comfy_code_unread: [
-    '“{node}”没有运行：“{input}”中的内容可能来自他人，需要您先确认。',
+    '“{node}”没有运行：“{input}”中的内容可能来自他人，需要你先确认。',
     '“{node}” was not run: somebody else may have written its “{input}”, and you have not agreed to it.',
   ],
   comfy_nodes_from_phone: [
@@ -192,15 +192,15 @@ export const COMFY_MESSAGES: MessageTable = {
     'Some of these nodes aren’t part of ComfyUI, and were never run on this computer. Run them once there: then they work from the phone, too.',
   ],
   comfy_nodes_by_agent: [
-    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过。请您自己运行这张卡片一次，之后 Agent 也能使用。',
+    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过。请你自己运行这张卡片一次，之后 Agent 也能使用。',
     'Some of these nodes aren’t part of ComfyUI, and were never run on this computer. Their user has to run this card once by hand: then agents can, too.',
   ],
   comfy_nodes_to_read: [
-    '这个工作流可能来自他人，并使用了不属于 ComfyUI 的节点。这些节点可以在这台电脑上运行程序、读写文件和发送内容。如果您信任它的来源，请运行。',
+    '这个工作流可能来自他人，并使用了不属于 ComfyUI 的节点。这些节点可以在这台电脑上运行程序、读写文件和发送内容。如果你信任它的来源，请运行。',
     'Somebody else may have made this workflow, and it uses nodes that aren’t part of ComfyUI. Such nodes can run programs on this computer, read and write files, and send things. Run it if you trust where it came from.',
   ],
   comfy_nodes_unread: [
-    '工作流没有运行：它可能来自他人，需要您先确认。',
+    '工作流没有运行：它可能来自他人，需要你先确认。',
     'The workflow was not run: somebody else may have made it, and you have not agreed to it.',
   ],
   comfy_native_node_not_independent: [

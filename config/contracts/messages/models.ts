@@ -29,11 +29,11 @@ export const MODEL_MESSAGES: MessageTable = {
     'The model takes another number of inputs. Change what is linked and try again.',
   ],
   model_program_to_read: [
-    '“{model}”由下面的程序运行，它还没有在这台电脑上运行过，也可能随他人给的文件夹一起到来。如果是您自己安装的，或您信任给您的人，就可以运行。',
+    '“{model}”由下面的程序运行，它还没有在这台电脑上运行过，也可能随他人给的文件夹一起到来。如果是你自己安装的，或你信任给你的人，就可以运行。',
     '“{model}” is run by the program below. It was never started on this computer, and may have come with a folder from somebody else. Run it if you installed it yourself, or trust whoever gave it to you.',
   ],
   model_program_unread: [
-    '“{model}”没有运行：它的程序可能来自他人，需要您先确认。请您自己用这个模型生成一次。',
+    '“{model}”没有运行：它的程序可能来自他人，需要你先确认。请你自己用这个模型生成一次。',
     '“{model}” was not started: somebody else may have brought its program. Make something with this model by hand, and agree to it there.',
   ],
   model_parameter_configuration_only: [

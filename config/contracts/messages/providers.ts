@@ -162,11 +162,11 @@ export const PROVIDER_MESSAGES: MessageTable = {
   gpt_image_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_to_read: [
-    '这张卡片来自他人的项目，使用下面的 {service} 工作流。您的提示词和素材会发送到那里，由这个工作流处理，费用由您的账户支付。如果您信任它的来源，请运行。',
+    '这张卡片来自他人的项目，使用下面的 {service} 工作流。你的提示词和素材会发送到那里，由这个工作流处理，费用由你的账户支付。如果你信任它的来源，请运行。',
     'This card came with somebody else’s project, and uses the {service} workflow below. Your prompt and media are sent there for it to work on, and your account pays. Run it if you trust where it came from.',
   ],
   cloud_workflow_unread: [
-    '工作流没有运行：它可能来自他人，需要您先确认。',
+    '工作流没有运行：它可能来自他人，需要你先确认。',
     'The workflow was not run: somebody else may have made it, and you have not agreed to it.',
   ],
   MEDIA_SERVICE_REQUEST_TIMEOUT: [
