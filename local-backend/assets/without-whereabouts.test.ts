@@ -35,7 +35,8 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   const larger = Buffer.concat([webp, xmp]);
   larger.writeUInt32LE(larger.length - 8, 4);
   const film = media.film('plain.mp4');
-  const tags = ['-movflags', 'use_metadata_tags', '-metadata', `com.phone.location=${PLACE}`];
+  const noted = ['-metadata', 'creation_time=2026-05-01', '-metadata', `com.phone.location=${PLACE}`];
+  const tags = ['-movflags', 'use_metadata_tags', ...noted];
   const located = media.make('located.mp4', '-i', film, '-c', 'copy', ...tags);
   // A drone writes below its film where it is.
   const way = join(media.folder, 'way.srt');
@@ -65,6 +66,14 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
     };
     assert.equal(looks(`sent-${name}`, sent), looks(name, stored), name);
   }
+  const known = [
+    '-v',
+    'error',
+    '-show_entries',
+    'format_tags:stream_tags',
+    join(media.folder, 'sent-phone.mp4'),
+  ];
+  assert.ok(!execFileSync('ffprobe', known).includes('2026'), 'nor when');
   const isHeld = withoutWhereabouts(ofPhone).includes(notes('\x06').slice(0, 28), 0, 'latin1');
   assert.ok(isHeld, 'people see it upright');
   const avif = read(media.portraitPhoto('avif'));

@@ -16,6 +16,8 @@ const COMMENT = 0xfe;
 const PNG_TEXTS = ['tEXt', 'zTXt', 'iTXt', 'tIME'];
 const SOUND_FACTS = ['fmt ', 'fact', 'data'];
 const FILM_NOTES = ['udta', 'meta', 'uuid'];
+/** They begin with their version, and when it was taken. */
+const FILM_HEADS = ['mvhd', 'tkhd', 'mdhd'];
 /** What is seen or heard. Cameras and drones also note in films, from moment to moment, where they are. */
 const SHOWN_TRACKS = ['vide', 'soun', 'pict', 'auxv'];
 
@@ -151,6 +153,7 @@ function film(bytes: Buffer): Buffer {
 
 /** Players pass over what is called free. */
 function forget(around: Buffer, { name, at, content }: Box): void {
+  if (FILM_HEADS.includes(name)) content.fill(0, 4, content[0] === 1 ? 20 : 12);
   if (!FILM_NOTES.includes(name)) return;
   around.write('free', at, 'latin1');
   content.fill(0);
@@ -160,7 +163,9 @@ function track(file: Buffer, content: Buffer): void {
   for (const part of boxesIn(content)) {
     // How a film all around one is shown.
     if (part.name !== 'uuid') forget(content, part);
-    if (part.name !== 'mdia' || SHOWN_TRACKS.includes(handlerIn(part.content))) continue;
+    if (part.name !== 'mdia') continue;
+    for (const each of boxesIn(part.content)) forget(part.content, each);
+    if (SHOWN_TRACKS.includes(handlerIn(part.content))) continue;
     const table = contentOf(contentOf(part.content, 'minf'), 'stbl');
     for (const { start, length } of piecesOf(table)) file.fill(0, start, start + length);
   }
