@@ -128,8 +128,8 @@ function mayBeTurnedPhoto(bytes: Buffer): boolean {
 }
 
 /**
- * Whether a file only names others, or tones, whatever it is called. ffmpeg would follow it to any file of this machine, so
- * no such file may reach it.
+ * Whether a file holds no picture or sound, but says what to play, whatever it is called: ffmpeg would follow it to any file of this
+ * machine, or make tones without an end. So no such file may reach it.
  */
 export async function isPlaylistFile(file: string): Promise<boolean> {
   if (SCRIPT.test(file)) return true;

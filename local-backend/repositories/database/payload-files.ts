@@ -38,7 +38,10 @@ const ACTIVE_SESSIONS = 'sessions/active/';
 const ARCHIVED_SESSIONS = 'sessions/archived/';
 const REMEMBERED_DOCUMENTS = 64;
 const PART_BYTES = 64 * 1024;
-const REUSED_BYTES = 16 * 1024 * 1024;
+
+/** Fresh memory for a large file costs more than reading it, so all projects read into the same. */
+const MOST_REUSED_BYTES = 16 * 1024 * 1024;
+let reused = Buffer.alloc(0);
 
 export class PayloadFiles {
   readonly directory: string;
@@ -50,7 +53,6 @@ export class PayloadFiles {
   readonly #validDocuments = new Map<string, { path: string; proven?: string }>();
   #latestDocument: { sha256: string; bytes: Uint8Array } | undefined;
   readonly #changedFolders = new Set<string>();
-  #memory = Buffer.alloc(0);
 
   constructor(directory: string, options: { namespaces?: readonly string[] } = {}) {
     const { namespaces = ['sessions', 'canvases'] } = options;
@@ -245,24 +247,9 @@ export class PayloadFiles {
     const target = this.#locate(path);
     const found = lstatSync(target);
     if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
-    const bytes = this.#readWhole(target, found.size);
+    const bytes = readWhole(target, found.size);
     if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
     return bytes;
-  }
-
-  /** Into the memory of the last reading: fresh one for a large file costs more than all the rest. */
-  #readWhole(path: string, size: number): Buffer {
-    if (size > REUSED_BYTES) return readFileSync(path);
-    if (this.#memory.length < size) this.#memory = Buffer.allocUnsafeSlow(size);
-    const file = openSync(path, 'r');
-    try {
-      let length = 0;
-      for (let read = -1; read !== 0 && length < size; length += read)
-        read = readSync(file, this.#memory, length, size - length, null);
-      return this.#memory.subarray(0, length);
-    } finally {
-      closeSync(file);
-    }
   }
 
   /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
@@ -315,6 +302,21 @@ export class PayloadFiles {
 function referenceTo(path: string, sha256: string, copiedFields: JsonObject): string {
   const { filePayload: _, ...fields } = copiedFields;
   return JSON.stringify({ ...fields, filePayload: { format: FORMAT, path, sha256 } });
+}
+
+/** The answer is good until the next file is read. */
+function readWhole(path: string, size: number): Buffer {
+  if (size > MOST_REUSED_BYTES) return readFileSync(path);
+  if (reused.length < size) reused = Buffer.allocUnsafeSlow(size);
+  const file = openSync(path, 'r');
+  try {
+    let length = 0;
+    for (let read = -1; read !== 0 && length < size; length += read)
+      read = readSync(file, reused, length, size - length, null);
+    return reused.subarray(0, length);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Another text whenever the file was written or replaced. */

@@ -31,7 +31,7 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
     if (isObject(value) && Object.hasOwn(value, '__value__')) return textIn(type, name, value.__value__);
     const field = comfyInputField(catalogue, type, name);
     if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
-    // Where it asks for a text, it writes all of it down.
+    // A node that asks for a text gets all of such a value as one, with its names.
     if (hasOddNames(value)) return JSON.stringify(value);
     return wordsIn(value).length > 0 ? value : undefined;
   }
