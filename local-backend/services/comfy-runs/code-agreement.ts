@@ -6,11 +6,11 @@ import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-
 import { CANVAS_REQUEST } from '../../../config/contracts/comfy/comfy-run.ts';
 import type { CompiledRequest } from '../../../config/contracts/comfy/product-execution.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { type FailureValues, failure } from '../../../config/contracts/failure.ts';
+import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
 import { packKindsIn, packNodesIn, tellPackNodes } from './pack-nodes.ts';
-import { codeIn, type Marked, type RunCode, wasRunHere } from './run-code.ts';
+import { codeIn, type Marked, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {
@@ -38,9 +38,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     const isByAgent = agentRequestId !== '' && !agentRequestId.startsWith(CANVAS_REQUEST);
     const mayAsk = !forPhone && !isByAgent;
     const read = listOf(request.readCode);
-    const askToRead = (code: string, values: FailureValues & { digest: string }) => {
-      if (!read.includes(values.digest)) throw failure(code, values);
-    };
+    const isRead = ({ digest }: Marked) => read.includes(digest);
 
     // Of a single node there is nothing but its card.
     const stored = (request.nativeNodeClass ? {} : objectOf(workflow.graph)) as ComfyPromptGraph;
@@ -66,23 +64,26 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       (hasNewKinds && (await projectRepository.hasOtherWriters(projectId, { besideAgents })))
     ) {
       // What a card says in place of the file holds for this card only.
-      const text = tellPackNodes(isNewFile ? [prompt, stored] : [prompt], schema);
-      if (runs) askToRead('comfy_nodes_unread', { digest: hash('sha256', text), code: text });
+      const code = tellPackNodes(isNewFile ? [prompt, stored] : [prompt], schema);
+      const told = { digest: hash('sha256', code), code };
+      if (runs && !isRead(told)) throw failure('comfy_nodes_unread', told);
       return all;
     }
 
-    const written = codeIn(stored, schema);
-    const isWritten = ({ digest }: RunCode) => written.some((own) => own.digest === digest);
+    const written = new Set(codeIn(stored, schema).map(({ digest }) => digest));
     const unknown = code.filter(
-      (each) => !(wasRunHere(each) || isWritten(each) || (isOwnGraph && each.isNamedByNodes)),
+      (each) => !(wasRunHere(each) || written.has(each.digest) || (isOwnGraph && each.isNamedByNodes)),
     );
     const [first] = unknown;
     if (!first) return all;
     const { node, input } = first;
     if (!mayAsk) throw failure(forPhone ? 'comfy_code_from_phone' : 'comfy_code_by_agent', { node, input });
     if (!runs || !(await projectRepository.hasOtherWriters(projectId))) return all;
-    for (const { node, input, digest, text } of unknown)
-      askToRead('comfy_code_unread', { node, input, digest, code: text });
+    const unread = unknown.find((each) => !isRead(each));
+    if (unread) {
+      const { node, input, digest } = unread;
+      throw failure('comfy_code_unread', { node, input, digest, code: unread.text() });
+    }
     return all;
   };
 }

@@ -30,6 +30,9 @@ export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
   return told ? [digestOf(['nodes', told])] : [];
 }
 
+/** Whoever reads on finds what leads to several nodes with the first of them, and its mark with the others. */
+const LONGEST_TOLD = 1_000_000;
+
 /**
  * For whoever reads them before they run, in one graph or in several forms of it: first those that are given texts. Of these the
  * short ones come first, since nobody reads on behind a long one.
@@ -37,11 +40,19 @@ export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
 export function tellPackNodes(graphs: readonly ComfyPromptGraph[], catalogue: NodeCatalogue): string {
   const given = graphs.flatMap((graph) => {
     const { textIn } = readTexts(graph, catalogue);
+    const seen = new Set<unknown>();
+    let room = LONGEST_TOLD;
+    const tell = (text: unknown): string[] => {
+      if (text === undefined) return [];
+      const words = room > 0 ? wordsIn(text) : [...wordsIn(text, seen), hash('sha256', JSON.stringify(text))];
+      for (const { length } of words) room -= length;
+      return words;
+    };
     return packNodesOf(graph, catalogue).map(({ id, type, inputs }) => ({
       node: JSON.stringify([id, type]),
       type,
       texts: Object.entries(inputs).flatMap(([input, value]) =>
-        wordsIn(textIn(type, input, value)).map((words) => ({ input, words })),
+        tell(textIn(type, input, value)).map((words) => ({ input, words })),
       ),
     }));
   });

@@ -12,17 +12,20 @@ import {
   type PromptLink,
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { carriesText } from '../../../config/contracts/comfy/running-inputs.ts';
-import {
-  isNonBlank,
-  isObject,
-  listOf,
-  objectOf,
-  textOf,
-  textsIn,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+
+/**
+ * All texts that a node passes on. As JSON, they are no longer than their digest: many ways may lead to the same ones, which
+ * would otherwise stand there once for each.
+ */
+function passOn(texts: unknown) {
+  const digest = hash('sha256', JSON.stringify(texts));
+  const parts = partsOfName(texts);
+  return { texts, toJSON: () => digest, parts: () => parts };
+}
 
 export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
-  const texts = new Map<string, unknown>();
+  const passedOn = new Map<string, ReturnType<typeof passOn> | undefined>();
 
   /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
   function textIn(type: string, name: string, value: unknown): unknown {
@@ -39,12 +42,14 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   function textFrom(link: PromptLink): unknown {
     if (!carriesText(typeOf(link))) return undefined;
     const [id, output] = [String(link[0]), link[1]];
-    if (!texts.has(id)) {
+    if (!passedOn.has(id)) {
       // A node that leads to itself ends here.
-      texts.set(id, undefined);
-      texts.set(id, keptShort(textsOf(graph[id]!)));
+      passedOn.set(id, undefined);
+      const texts = textsOf(graph[id]!);
+      if (texts !== undefined) passedOn.set(id, passOn(texts));
     }
-    return texts.get(id) && { output, texts: texts.get(id) };
+    const texts = passedOn.get(id);
+    return texts && { output, texts };
   }
 
   function textsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown {
@@ -68,13 +73,34 @@ const hasOddNames = (value: unknown): boolean =>
   typeof value === 'object' &&
   Object.entries(value ?? {}).some(([name, member]) => !/^\w*$/.test(name) || hasOddNames(member));
 
-const LONGEST_TEXTS = 64 * 1024;
-
-/** A text that two ways lead to stands there twice: a few nodes in a row would make more of it than any memory holds. */
-function keptShort(texts: unknown): unknown {
-  const whole = JSON.stringify(texts ?? null);
-  if (whole.length <= LONGEST_TEXTS) return texts;
-  return { [hash('sha256', whole)]: [...new Set(wordsIn(texts))] };
+/** What several ways lead to stands there once; what `seen` holds was told before. */
+export function wordsIn(value: unknown, seen = new Set<unknown>()): string[] {
+  const words: string[] = [];
+  const ahead = [value];
+  while (ahead.length > 0) {
+    const next = ahead.pop();
+    if (isNonBlank(next)) words.push(next);
+    if (typeof next !== 'object' || next === null || seen.has(next)) continue;
+    seen.add(next);
+    for (const member of Object.values(next).reverse()) ahead.push(member);
+  }
+  return words;
 }
 
-export const wordsIn = (value: unknown): string[] => textsIn(value).filter(isNonBlank);
+const MOST_PARTS = 50;
+const LONGEST_NAME = 16 * 1024;
+
+/** The same as one name, in which a part may come several times. Nothing where that is longer than any name. */
+export function partsOfName(value: unknown): string[] | undefined {
+  if (typeof value !== 'object' || value === null) return isNonBlank(value) ? [value] : [];
+  if ('parts' in value && typeof value.parts === 'function') return value.parts();
+  const parts: string[] = [];
+  for (const member of Object.values(value)) {
+    const more = partsOfName(member);
+    if (!more) return undefined;
+    parts.push(...more);
+    const isName = parts.length <= MOST_PARTS && parts.join('').length <= LONGEST_NAME;
+    if (parts.length > 1 && !isName) return undefined;
+  }
+  return parts;
+}

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { openTestHome } from '../../files/test-home.ts';
+import { tellPackNodes } from './pack-nodes.ts';
 import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
 
 const text = ['STRING', {}];
@@ -120,7 +121,35 @@ test('a few nodes that double a text hold nobody up', { timeout: 20_000 }, () =>
   });
   const [fox, owl] = ['fox', 'owl'].map((word) => codeIn(doubling(word), CATALOGUE)[0]!);
   assert.notEqual(fox!.digest, owl!.digest);
-  assert.match(fox!.text, /^fox\b/);
+  assert.match(fox!.text(), /^fox\b/);
+});
+
+test('2,000 nodes that pass on each other’s texts hold nobody up', {
+  timeout: 60_000,
+}, () => {
+  const schema = {
+    Save: { input: { required: { path: text, name: text, text } }, output: ['STRING'], output_node: true },
+    Fetch: { input: { required: { url: text, prompt: text } }, output: ['STRING'] },
+    RunPython: CATALOGUE.RunPython,
+  };
+  const count = 2000;
+  const begun = performance.now();
+  for (const [type, { input }] of Object.entries(schema)) {
+    const names = Object.keys(input.required);
+    const graph = Object.fromEntries(
+      Array.from({ length: count }, (_, index) => {
+        const before = index > 0 ? [String(index - 1), 0] : '/home';
+        const inputs = Object.fromEntries(names.map((name) => [name, before]));
+        return [index, node(type, { ...inputs, more: `fox ${index} ${'in the snow '.repeat(20)}` })];
+      }),
+    );
+    const codes = codeIn(graph, schema);
+    assert.ok(codes.length >= count, type);
+    assert.equal(new Set(codes.map(({ digest }) => digest)).size, codes.length);
+    assert.match(codes.findLast(({ input }) => input === names[0])!.text(), /^fox 7 /m);
+    assert.ok(tellPackNodes([graph], schema).length < 4_000_000);
+  }
+  assert.ok(performance.now() - begun < 10_000, `${performance.now() - begun} ms`);
 });
 
 /** Whether any of it is found. */
@@ -166,7 +195,7 @@ test('a file that ComfyUI or somebody else will run, or that lies elsewhere, is 
   ];
   for (const inputs of programs) {
     const [file] = codeIn(saving(inputs), schema);
-    assert.match(String(file?.text), /^(?!import os).*^import os/ms, JSON.stringify(inputs));
+    assert.match(String(file?.text()), /^(?!import os).*^import os/ms, JSON.stringify(inputs));
   }
   const named = (filename_prefix: unknown) => node('SaveText', { text: 'x', filename_prefix });
   const [joined, picture] = [

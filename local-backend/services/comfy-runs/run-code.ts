@@ -1,7 +1,12 @@
 // What a prompt has ComfyUI run as code, read or write, and what of that was run on this computer.
 import { hash } from 'node:crypto';
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
-import { type ComfyPromptGraph, reachedBy } from '../../../config/contracts/comfy/prompt-graph.ts';
+import {
+  type ComfyPromptGraph,
+  isComfyConnection,
+  type PromptLink,
+  reachedBy,
+} from '../../../config/contracts/comfy/prompt-graph.ts';
 import {
   carriesText,
   ELSEWHERE,
@@ -17,7 +22,7 @@ import {
 } from '../../../config/contracts/comfy/running-inputs.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
-import { readTexts, wordsIn } from './prompt-texts.ts';
+import { partsOfName, readTexts, wordsIn } from './prompt-texts.ts';
 
 export interface RunCode {
   /** The class of its node. */
@@ -25,8 +30,8 @@ export interface RunCode {
   readonly input: string;
   /** Of what is run there, with all texts that lead to it. */
   readonly digest: string;
-  /** Those texts, for whoever reads them first. */
-  readonly text: string;
+  /** Those texts, for whoever reads them first: all that lead there, which may be all of a workflow. */
+  text(): string;
   /** Only since other nodes put the name of its file together: whoever has linked them himself knows how. */
   readonly isNamedByNodes?: true;
 }
@@ -38,36 +43,49 @@ const nameOfInput = (catalogue: NodeCatalogue, node: string, input: string): str
 export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCode[] {
   const { textIn, textsOf, typeOf } = readTexts(graph, catalogue);
 
-  const isTextLink = (value: unknown) => carriesText(typeOf(value));
+  const isTextLink = (value: unknown): value is PromptLink =>
+    isComfyConnection(value) && carriesText(typeOf(value));
 
-  /** The nodes that put a text together. */
-  function makersOf(text: unknown): ComfyPromptGraph[string][] {
-    const links = (values: unknown[]) => values.filter(isTextLink);
-    return [...reachedBy(graph, links([text]), (inputs) => links(Object.values(inputs)))].map(
-      (id) => graph[id]!,
-    );
+  const textLinks = new Map(
+    Object.entries(graph).map(([id, { inputs }]) => [id, Object.values(inputs).filter(isTextLink)]),
+  );
+  const followers = Map.groupBy(
+    [...textLinks].flatMap(([id, links]) => links.map(([maker]) => ({ id, maker: String(maker) }))),
+    ({ maker }) => maker,
+  );
+
+  /** Tells of a link whether such nodes take part in the text that it brings. */
+  function broughtBy(isMaker: (node: ComfyPromptGraph[string]) => boolean): (value: unknown) => boolean {
+    const bringing = new Set(Object.keys(graph).filter((id) => isMaker(graph[id]!)));
+    for (const maker of bringing) for (const { id } of followers.get(maker) ?? []) bringing.add(id);
+    return (value) => isTextLink(value) && bringing.has(String(value[0]));
   }
 
-  /** Those that read it out of a picture or a recording: what it will say, whoever made that has written. */
+  /** Makes the text out of a picture or a recording: what it will say, whoever made that has written. */
+  const isReader = ({ inputs }: ComfyPromptGraph[string]) =>
+    Object.values(inputs).some((given) => isMedium(typeOf(given)));
+  const isOfMedium = broughtBy(isReader);
+
   function readersOf(text: unknown): string[] {
-    const readers = makersOf(text).filter(({ inputs }) =>
-      Object.values(inputs).some((given) => isMedium(typeOf(given))),
-    );
-    return [...new Set(readers.map(({ class_type }) => class_type))];
+    if (!isOfMedium(text)) return [];
+    const makers = [...reachedBy(graph, [text], (_, id) => textLinks.get(id)!)].map((id) => graph[id]!);
+    return [...new Set(makers.filter(isReader).map(({ class_type }) => class_type))];
   }
 
   /** Joined or changed by other nodes, fetched, or read out of a picture: nobody can tell from its parts what it will be. */
-  function isMade(value: unknown): boolean {
-    return makersOf(value).some(({ class_type: type, inputs }) => {
-      const parts = Object.entries(inputs).filter(
-        ([name, part]) => !isFileInput(name) && (isTextLink(part) || textIn(type, name, part) !== undefined),
-      );
-      const isBrought = Object.entries(inputs).some(
-        ([name, part]) => isAddressInput(name) || isMedium(typeOf(part)),
-      );
-      return parts.length > 1 || isBrought;
-    });
-  }
+  const isMade = broughtBy(({ class_type: type, inputs }) => {
+    const parts = Object.entries(inputs).filter(
+      ([name, part]) => !isFileInput(name) && (isTextLink(part) || textIn(type, name, part) !== undefined),
+    );
+    const isBrought = Object.entries(inputs).some(
+      ([name, part]) => isAddressInput(name) || isMedium(typeOf(part)),
+    );
+    return parts.length > 1 || isBrought;
+  });
+
+  const isOfRead = broughtBy(({ inputs }) =>
+    Object.entries(inputs).some(([name, given]) => isMedium(typeOf(given)) || isFileInput(name)),
+  );
 
   /** Whoever reads a program first reads all of it: where it goes, what it is called, and what will stand in it. */
   function fileOf(node: ComfyPromptGraph[string]): RunCode[] {
@@ -82,10 +100,11 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
         ? { input, given }
         : [],
     );
-    const program =
-      named.find(({ given }) =>
-        [undefined, ...named].some((next) => saysIn([given, next?.given], PROGRAM)),
-      ) ?? fetched[0];
+    // Nobody can tell which of very many are put together.
+    const namesProgram = ({ given }: (typeof named)[number]) =>
+      named.length > MOST_NAMES ||
+      [undefined, ...named].some((next) => saysIn([given, next?.given], PROGRAM));
+    const program = named.find(namesProgram) ?? fetched[0];
     const others = Object.entries(inputs).filter(([name]) => !isFileInput(name));
     const writesTexts =
       (isOutput(node) || others.some(([name]) => isAddressInput(name))) &&
@@ -104,37 +123,39 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     const names = made ? named.map((each) => each.given) : given;
     const texts = program ? textsOf(node) : names;
     const digest = hash('sha256', JSON.stringify([type, input, texts, 'file']));
-    // Where it goes stands first, however long the rest is.
-    const text = [...new Set([...named.flatMap((each) => wordsIn(each.given)), ...wordsIn(texts)])].join(
-      '\n',
-    );
     const isNamedByNodes =
       !(program ?? outside ?? deleted) &&
-      !named.some((each) => wordsIn(each.given).some((words) => ELSEWHERE.test(words)));
-    return [{ node: type, input, digest, text, ...(isNamedByNodes && { isNamedByNodes }) }];
+      !named.some((each) => partsOfName(each.given)?.some((part) => ELSEWHERE.test(part)) ?? true);
+    return [
+      {
+        node: type,
+        input,
+        digest,
+        // Where it goes stands first, however long the rest is.
+        text: () => [...new Set(wordsIn([named.map((each) => each.given), texts]))].join('\n'),
+        ...(isNamedByNodes && { isNamedByNodes }),
+      },
+    ];
   }
 
   /** Who only fetches something from an address tells it nothing, unless the address itself is made of what was read. */
   function addressOf({ class_type: node, inputs }: ComfyPromptGraph[string]): RunCode[] {
-    const isTold = (value: unknown) => isMedium(typeOf(value)) || isTextLink(value);
+    const told = Object.keys(inputs).filter(
+      (name) => isMedium(typeOf(inputs[name])) || isTextLink(inputs[name]) || IS_TOLD.test(name),
+    );
     return Object.entries(inputs).flatMap(([input, value]) => {
       const isNamed = isAddressInput(input);
       const isAddress = isNamed || (!IS_SHOWN.test(input) && ADDRESS.test(textOf(value)));
       const text = isAddress ? textIn(node, input, value) : undefined;
       if (text === undefined || !(saysIn(text, FAR_AWAY) || isMade(value))) return [];
-      const isSent = Object.entries(inputs).some(
-        ([name, other]) => name !== input && (isTold(other) || IS_TOLD.test(name)),
-      );
+      const isSent = told.length > 1 || (told.length === 1 && told[0] !== input);
       // Others speak by it.
       const isLine = listOf(objectOf(catalogue[node]).output).some(
         (type) => type !== 'STRING' && carriesText(type),
       );
-      const isMadeOfRead = makersOf(value).some((maker) =>
-        Object.entries(maker.inputs).some(([name, given]) => isMedium(typeOf(given)) || isFileInput(name)),
-      );
-      if (!isSent && !(isNamed && isLine) && !isMadeOfRead) return [];
+      if (!isSent && !(isNamed && isLine) && !isOfRead(value)) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'sent']));
-      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
+      return [{ node, input, digest, text: () => wordsIn(text).join('\n') }];
     });
   }
 
@@ -150,7 +171,7 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const text = isSent && isAccountInput(input) ? textIn(node, input, value) : undefined;
       if (text === undefined || NO_KEY.test(textOf(value))) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, 'account']));
-      return [{ node, input, digest, text: wordsIn(text).join('\n') }];
+      return [{ node, input, digest, text: () => wordsIn(text).join('\n') }];
     });
   }
 
@@ -169,15 +190,18 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const readers = isCodeInput(name) ? readersOf(value) : [];
       if (text === undefined && readers.length === 0) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, ...readers]));
-      return [{ node, input, digest, text: [...wordsIn(text), ...readers].join('\n') }];
+      return [{ node, input, digest, text: () => [...wordsIn(text), ...readers].join('\n') }];
     }),
   );
   return [...away, ...run];
 }
 
-const saysIn = (texts: unknown, what: RegExp): boolean => {
-  const words = wordsIn(texts).map((text) => text.replaceAll(TIME, ''));
-  return [...words, words.join(''), words.join('/')].some((text) => what.test(text));
+const MOST_NAMES = 50;
+
+/** Of what is longer than any name, nobody can tell that it doesn't. */
+const saysIn = (name: unknown, what: RegExp): boolean => {
+  const parts = partsOfName(name)?.map((part) => part.replaceAll(TIME, ''));
+  return parts === undefined || [...parts, parts.join(''), parts.join('/')].some((text) => what.test(text));
 };
 
 /** What stands in it stays as it is, but for the signs of a date. */
@@ -206,7 +230,7 @@ const NAME_IN_ADDRESS = /^\s*[a-z]+:\/\/[^/?#]*\/([^?#]*)/i;
 
 /** As they are given, or as the one text that leads there; nobody can tell which of several comes first. */
 const onlyWordsIn = (value: unknown): string => {
-  const [words = '', ...more] = wordsIn(value);
+  const [words = '', ...more] = partsOfName(value) ?? [];
   return more.length > 0 ? '' : words;
 };
 
