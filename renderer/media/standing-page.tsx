@@ -15,7 +15,7 @@ export function StandingPage({ isPdf = false, onRun }: StandingPageProps) {
       {t(
         isPdf
           ? 'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。'
-          : 'Agent 或他人的网页，脚本和外部内容尚未运行。',
+          : '网页来自 Agent 或他人。运行前，它是静止的，也不会联网。',
       )}
       <Button size="s" onClick={onRun} actionId="web-page.run">
         {t(isPdf ? '允许操作' : '运行网页')}

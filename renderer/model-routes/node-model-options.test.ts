@@ -64,9 +64,9 @@ test('a cloud workflow is offered wherever a route brings it along', () => {
   const route = cloud('m', { providerId: 'runninghub', workflowId: '42', workflowApi });
   const ofCanvas = summary('image', undefined, [], { image: route });
   const [imported] = ofCanvas.mediaModelOptions;
-  assert.deepEqual([imported?.label, imported?.detail], ['runninghub · 42', '已导入的工作流 API 配置']);
+  assert.deepEqual([imported?.label, imported?.detail], ['RunningHub · 42', '已导入的工作流 API 配置']);
   assert.deepEqual(ofCanvas.select('m', [])?.patch.mediaRoute, route);
-  assert.equal(summary('image', route, []).mediaModelLabel, 'runninghub · 42');
+  assert.equal(summary('image', route, []).mediaModelLabel, 'RunningHub · 42');
 });
 
 test('the model of an image service of one’s own is offered beside the others', () => {

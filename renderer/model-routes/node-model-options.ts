@@ -110,7 +110,7 @@ function withImportedWorkflow(
   }
   const imported: GenerationModelOption = {
     id: modelId,
-    label: `${providerId} · ${workflowId}`,
+    label: `${mediaProviderName(providerId)} · ${workflowId}`,
     detail: '已导入的工作流 API 配置',
     category: workflowApi.kind,
     providerId,

@@ -8,8 +8,8 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '正在读取网页…': 'Reading the page…',
   重新加载: 'Load again',
   重新加载网页: 'Load the page again',
-  'Agent 或他人的网页，脚本和外部内容尚未运行。':
-    'Written by the agent or by others. Its scripts and what it loads from elsewhere are off.',
+  '网页来自 Agent 或他人。运行前，它是静止的，也不会联网。':
+    'From the agent or others. Until you run it, it stands still and loads nothing from the web.',
   运行网页: 'Run the page',
   'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。':
     'This PDF was written by the agent. A press in it could open an address, so none counts yet.',
