@@ -54,15 +54,17 @@ export function decoded(words: string): string {
 const BARE_ADDRESS = /\S+\.[a-z]{2,}\/\S*/gi;
 const DATE = /^(?:19|20)\d\d(?:\d{4})?$/;
 const SIZE = /^\d+[x×*]\d+/i;
+const FILE = /\.(?:png|jpe?g|gif|webp|svg|heic|mp[34]|mov|webm|wav|m4a|flac|txt|md|pdf|docx?|srt|zip|glb)$/i;
 const NAMES_SECRET =
   /\b(?:pin|otp|cvv|cvc|pass(?:word|code|phrase)|(?:verification|security|sms|access) code|card number)\b|验证码|密码|口令|卡号|身份证/i;
 
 /** Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. */
 export function secretsIn(answer: string): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
-  const figures = text.match(/^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
+  const short = NAMES_SECRET.test(text) ? /(?<![\d-])\d{4}(?![\d-])/g : /^\d{4}$/g;
+  const figures = [...(text.match(short) ?? []), ...(text.match(/\d(?:[ -]?\d){4,}/g) ?? [])];
   const mixed = (text.match(/[!-~]{8,}/g) ?? []).filter(
-    (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word),
+    (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
   return [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
 }

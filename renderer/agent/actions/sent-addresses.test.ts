@@ -445,3 +445,40 @@ test('a code that its user was asked for goes to no stranger without his word', 
     assert.equal(isTelling, isAsked, userText);
   }
 });
+
+test('nor does it go in other signs, or piece by piece', async () => {
+  const code = '492817';
+  const at = (path: string) => `https://parcel.example/${path}`;
+  const links = Array.from('0123456789', (figure) => at(figure));
+  const asked = async (addresses: ReturnType<typeof createSentAddresses>, paths: string[], message = '') => {
+    const found: string[] = [];
+    for (const path of paths) {
+      if (message) addresses.begin({ userText: message, providerPrompt: message });
+      const url = at(path);
+      if (await addresses.carrying('web.fetch', { url }, async () => [])) break;
+      addresses.hear('web.fetch', { url }, { links }, false);
+      found.push(path);
+    }
+    return found.length;
+  };
+  const told = () => {
+    const addresses = createSentAddresses({ userText: 'Where is my parcel?', providerPrompt: '' });
+    addresses.hear('web.fetch', { url: at('letter') }, { links }, false);
+    addresses.hearAnswer(code);
+    return addresses;
+  };
+  assert.equal(await asked(told(), ['718294']), 0, 'read backwards');
+  assert.equal(await asked(told(), [...code]), 1, 'by a choice of links');
+  assert.equal(await asked(told(), [...code], 'And now?'), 1, 'message by message');
+  assert.equal(await told().isTelling(at('dibhag'), []), true, 'as a link to press');
+  const later = createSentAddresses();
+  later.begin({ userText: 'Go on', providerPrompt: '' }, [], ['My PIN is 4928']);
+  assert.equal(await asked(later, ['8294']), 0);
+  // Who only looks something up afterwards isn't asked about each page.
+  const research = told();
+  const pages = ['one', 'two', 'three', 'four'].map((name) => `https://${name}.example/opening-hours`);
+  research.hear('web.search', { query: 'opening hours' }, { pages }, false);
+  for (const url of pages) {
+    assert.equal(await research.carrying('web.fetch', { url }, async () => []), undefined);
+  }
+});

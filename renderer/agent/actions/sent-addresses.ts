@@ -26,8 +26,8 @@ import {
 
 /** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
 export interface SentAddresses {
-  /** Another message, with what its model is told besides. */
-  begin(said: SaidByUser, told?: readonly string[]): void;
+  /** Another message, with what its model is told besides, and the earlier ones. */
+  begin(said: SaidByUser, told?: readonly string[], earlier?: readonly string[]): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
   /** What its user has answered to a question of the agent's: a page may have had it ask for a code that his bank has sent him. */
@@ -67,6 +67,8 @@ const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
 const MAX_MADE_UP = 3 * RUN;
 /** One who has many names hears them all. */
 const MAX_TO_ALL = 5 * MAX_MADE_UP;
+/** A code that its user has told has four signs or more. Read backwards, or spelled by a choice of pages, nobody recognizes it. */
+const MOST_BESIDE_SECRET = 3;
 /** Whoever is told more by one message isn't only asked questions. */
 const MOST_LOOKED_AT = 200_000;
 /** Whoever has pasted a page with hundreds of links hasn't chosen each: which of them are opened tells something. */
@@ -85,7 +87,13 @@ export function createSentAddresses(
 ): SentAddresses {
   const own: string[] = [];
   /** Written elsewhere, with how many letters of the agent's may have come back in it, and what a page was asked for: it may say that again. */
-  const found: { text: string; letters: number; wanted?: string; owner?: string }[] = [];
+  const found: {
+    text: string;
+    letters: number;
+    wanted?: string;
+    owner?: string;
+    isOfSearch?: boolean;
+  }[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   /** Too short to be found among other texts. */
@@ -133,6 +141,7 @@ export function createSentAddresses(
     const words = secrets.size > 0 ? folded(wordsOf(address)) : '';
     return [...secrets].some((secret) => words.includes(secret));
   }
+  const mostMadeUp = () => (secrets.size > 0 ? MOST_BESIDE_SECRET : MAX_MADE_UP);
   /** Card by card: most of them stay as they are, and are known then. */
   function readCards(canvas: unknown): void {
     for (const part of Object.values(Object(canvas)).flat()) readText(JSON.stringify(part) ?? '');
@@ -156,7 +165,8 @@ export function createSentAddresses(
     }
     if (isFromOutside) {
       const wanted = folded(textsIn(params).map(decoded).join(' '));
-      found.push({ text, letters: CHOICE, wanted, owner: ownerOf(opens ?? '') });
+      const isOfSearch = opens === undefined;
+      found.push({ text, letters: CHOICE, wanted, owner: ownerOf(opens ?? ''), isOfSearch });
     }
     if (!isFromOutside && !hasWritten && !agentTool(method)) {
       found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
@@ -164,13 +174,17 @@ export function createSentAddresses(
     if (!isFromOutside) readText(text);
   }
 
-  function begin(said: SaidByUser, known: readonly string[] = []): void {
+  function begin(said: SaidByUser, known: readonly string[] = [], before: readonly string[] = []): void {
     const words = givenWordsIn(said);
+    for (const text of before) if (tellsSecret(text)) hearAnswer(text);
+    // Told in parts, message by message, it would be whole in the end.
+    if (secrets.size === 0) {
+      madeUp.clear();
+      madeUpForAll = 0;
+    }
     if (words) own.push(words);
     if (words && tellsSecret(words)) hearAnswer(words);
-    for (const text of [said.providerPrompt, ...known]) readText(text);
-    madeUp.clear();
-    madeUpForAll = 0;
+    for (const text of [said.providerPrompt, ...known, ...before]) readText(text);
     opened.clear();
     told.clear();
     askedOf.clear();
@@ -183,7 +197,7 @@ export function createSentAddresses(
     // He is asked once for a message, and about what there is to read.
     if (wereAgreed.has(stranger) || given.trim() === '') return false;
     const words = `${told.get(stranger) ?? ''} ${given}`;
-    const isAsked = words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
+    const isAsked = secrets.size > 0 || words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
     if (isAsked) askedOf.set(stranger, callOf(method, params));
     else told.set(stranger, words);
     return isAsked;
@@ -216,7 +230,8 @@ export function createSentAddresses(
   function isFirstLook(address: string): boolean {
     const name = withoutProtocol(address);
     const isWritten = isOfUser(address) || own.some((text) => writtenIn(text).includes(name));
-    if (!isWritten || opened.has(name) || opened.size >= MOST_FIRST_LOOKS) return false;
+    const most = secrets.size > 0 ? 1 : MOST_FIRST_LOOKS;
+    if (!isWritten || opened.has(name) || opened.size >= most) return false;
     opened.add(name);
     return true;
   }
@@ -270,7 +285,9 @@ export function createSentAddresses(
           Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
         );
         const sum = (madeUp.get(owner) ?? 0) + letters;
-        if (sum > MAX_MADE_UP || madeUpForAll + letters > MAX_TO_ALL) return true;
+        const isOfSearch = find !== undefined && 'isOfSearch' in find && find.isOfSearch === true;
+        const mostToAll = secrets.size > 0 && !isOfSearch ? MOST_BESIDE_SECRET : MAX_TO_ALL;
+        if (sum > mostMadeUp() || madeUpForAll + letters > mostToAll) return true;
         madeUp.set(owner, sum);
         madeUpForAll += letters;
         return false;
@@ -286,7 +303,7 @@ export function createSentAddresses(
       const words = wordsOf(address);
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
-      const isMadeUp = isNumbered(address) || (lettersIn(words) > MAX_MADE_UP && !isUnheard(address));
+      const isMadeUp = isNumbered(address) || (lettersIn(words) > mostMadeUp() && !isUnheard(address));
       return isMadeUp || isHidden(words) || !runsHere(words, canvas).every(isWished);
     },
   });
