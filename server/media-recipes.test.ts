@@ -60,6 +60,19 @@ test('a crop is a new node with exactly the pixels that were framed', async () =
   );
 });
 
+test('what is made of a film doesn’t say where a phone has taken it', async () => {
+  const { media } = host;
+  const place = ['-metadata', 'location=+52.5200+013.4050/', '-metadata', 'title=Long Lane 12'];
+  const film = media.make('phone.mp4', '-i', media.film('plain.mp4'), '-c', 'copy', ...place);
+  const source = await imported('video', film);
+  for (const actionId of ['video.resize', 'video.audio-separate']) {
+    const { outputPath, outputs = [{ outputPath }], error } = await transform(source, actionId);
+    assert.ok(outputs[0].outputPath, error);
+    for (const made of outputs)
+      assert.doesNotMatch(readFileSync(made.outputPath, 'latin1'), /Long Lane|52\.52/);
+  }
+});
+
 test('a grid split makes a picture of each cell, or nothing at all', async () => {
   const source = await imported('image', picture('small.png', '10x10'));
   const { outputs, error } = await transform(source, 'image.grid-split', { columns: 3, rows: 1 });

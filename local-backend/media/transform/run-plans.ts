@@ -4,6 +4,8 @@ import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaTransformPlan, Plans, RunTranscoder, TranscoderRun } from './media-action.ts';
 
 const MISSING = 'MEDIA_TRANSFORM_OUTPUT_MISSING';
+/** Where a phone was, and what it called its film for that, is nothing for those who get what was made of it. */
+const WITHOUT_NOTES = ['-map_metadata', '-1'];
 
 export interface PlanRunner {
   transcode: RunTranscoder;
@@ -51,7 +53,7 @@ async function attempted(
   transcode: RunTranscoder,
 ): Promise<Error | undefined> {
   try {
-    await transcode(args);
+    await transcode([...args.slice(0, -1), ...WITHOUT_NOTES, output]);
     return (await hasContent(output)) ? undefined : new Error(MISSING);
   } catch (error) {
     return error as Error;
