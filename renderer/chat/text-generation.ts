@@ -44,9 +44,18 @@ export const isTextWish = (text: string): boolean => text.startsWith(PREAMBLE[0]
 export const isWishOfCard = (text: string): boolean =>
   isTextWish(text) || Object.values(CARD_REQUESTS).some((request) => text.startsWith(request));
 
-/** What was asked for, without what the card has added for the agent. */
+/** Between them stands what a press has put into a message: a style, or a drawing as it is. Its user hasn't written it. */
+export const PUT_IN = ['以下是所选风格或画稿的资料：', '风格或画稿的资料到此为止。'] as const;
+
+export function withoutPutIn(text: string): string {
+  const [begin, end] = PUT_IN;
+  const [from, until] = [text.indexOf(begin), text.lastIndexOf(end)];
+  return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
+}
+
+/** What was asked for, without what a button has added for the agent. */
 export const wishOf = (text: string): string =>
-  isTextWish(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : text;
+  isTextWish(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : withoutPutIn(text);
 
 /** The chat answers while the event is on its way; without an answer none is open. */
 export function dispatchTextGeneration(request: TextGenerationRequest): void {

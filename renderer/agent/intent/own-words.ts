@@ -1,7 +1,7 @@
 // What of a message its user has written himself. A letter that he has pasted, a card, and a request that came along with a project
 // speak in his name.
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
-import { isWishOfCard } from '../../chat/text-generation.ts';
+import { isWishOfCard, withoutPutIn } from '../../chat/text-generation.ts';
 import { withoutPasted } from '../../chat/user-writing.ts';
 import { translateText } from '../../i18n/translate.ts';
 
@@ -19,15 +19,6 @@ type Said = Omit<SaidByUser, 'providerPrompt'>;
 /** Also what he has pasted. */
 export const givenWordsIn = (said: Said | undefined): string =>
   !said || said.isTakenUp || isWishOfCard(said.userText) ? '' : said.userText;
-
-/** Between them stands what a press of his has put into a message: a style, or a drawing as it is. He hasn't written it. */
-export const PUT_IN = ['以下是所选风格或画稿的资料：', '风格或画稿的资料到此为止。'] as const;
-
-export function withoutPutIn(text: string): string {
-  const [begin, end] = PUT_IN;
-  const [from, until] = [text.indexOf(begin), text.lastIndexOf(end)];
-  return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
-}
 
 /** With these a press on the first page begins a message. Whoever has made the workflow or the model has named it, and it may be a sentence. */
 export const BEGINNINGS = {

@@ -1,7 +1,7 @@
 // A chosen style as the agent gets it: what is short enough stands in the words, the rest goes along as files.
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
+import { PUT_IN } from '../../chat/text-generation.ts';
 import { notePasted } from '../../chat/user-writing.ts';
-import { PUT_IN } from '../intent/own-words.ts';
 import {
   allowedMotionResourceUrl,
   isStyleOfOthers,
