@@ -10,7 +10,7 @@ import type { DerivedLastFrameResult } from '../../../config/contracts/media/med
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
+import { pictureEndOf } from '../../assets/probe-report.ts';
 import { flushFileSync, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
@@ -19,7 +19,7 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
 import { shownColors } from '../recipes/film-colors.ts';
 import { frameExtractionArgs, lastFrameTimes } from '../recipes/video-frame.ts';
-import type { AssetFiles } from '../transform/transform-source.ts';
+import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import type { RunDecoder } from './visual-frames.ts';
 
 export interface LastFrameTools {
@@ -50,15 +50,12 @@ export function createLastFrames({ repository, storage, mediaProbe, digests, ...
 
   async function openFilm(projectId: string, assetId: string): Promise<{ file: string; sha256: string }> {
     const unavailable = () => new Error('MEDIA_FRAME_SOURCE_UNAVAILABLE');
-    const asset = await repository.getAsset(projectId, assetId);
-    const isThere = isPresentAsset(asset) && asset.kind === 'video';
-    if (!isThere || !asset.artifactPath) throw unavailable();
-    const file = storage.resolveAsset(projectId, asset.artifactPath);
-    if (await isPlaylistFile(file)) throw unavailable();
-    const found = await digests.digestOf(file);
-    if (asset.sha256 && asset.sha256 !== found.sha256)
-      throw new Error('MEDIA_FRAME_SOURCE_IDENTITY_MISMATCH');
-    return { file, sha256: found.sha256 };
+    const stored = await readStoredAsset({ repository, storage }, projectId, assetId);
+    if (stored?.asset.kind !== 'video') throw unavailable();
+    const { asset, file } = stored;
+    const { sha256 } = await digests.digestOf(file);
+    if (asset.sha256 && asset.sha256 !== sha256) throw new Error('MEDIA_FRAME_SOURCE_IDENTITY_MISMATCH');
+    return { file, sha256 };
   }
 
   /** Others may write to the project meanwhile. */

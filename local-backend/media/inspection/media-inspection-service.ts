@@ -23,10 +23,10 @@ import {
   type MediaInspectionReport,
 } from '../../../config/contracts/media/media-inspection.ts';
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
-import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
+import { pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -128,16 +128,15 @@ export function createMediaInspectionService({
     region,
     colorSettings,
   }: CheckedInspection): Promise<OpenMedia> {
-    const asset = await repository.getAsset(projectId, assetId);
-    if (!isPresentAsset(asset) || !asset.artifactPath) throw unavailable();
+    const stored = await readStoredAsset({ repository, storage }, projectId, assetId);
+    if (!stored) throw unavailable();
+    const { asset, file } = stored;
     const { kind } = asset;
     if (kind !== 'image' && kind !== 'video' && kind !== 'audio') {
       throw new Error('MEDIA_INSPECTION_KIND_UNSUPPORTED');
     }
     if (region && kind !== 'image') throw new Error('MEDIA_INSPECTION_REGION_IMAGE_ONLY');
     if (colorSettings && kind === 'audio') throw new Error('MEDIA_INSPECTION_COLOR_VISUAL_ONLY');
-    const file = storage.resolveAsset(projectId, asset.artifactPath);
-    if (await isPlaylistFile(file)) throw unavailable();
     const identity = await digests.digestOf(file);
     if (asset.sha256 && asset.sha256 !== identity.sha256) {
       throw new Error('MEDIA_INSPECTION_ASSET_IDENTITY_MISMATCH');

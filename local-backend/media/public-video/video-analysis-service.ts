@@ -12,7 +12,7 @@ import { identifyVexloVideoLink } from '../../../config/contracts/media/vexlo-vi
 import type { VexloVideoAnalysisReport } from '../../../config/contracts/media/video-analysis.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
-import { isPlaylistFile, pictureEndOf } from '../../assets/probe-report.ts';
+import { pictureEndOf } from '../../assets/probe-report.ts';
 import { renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import { validateDownloadedMedia } from '../../files/file-identity.ts';
@@ -22,7 +22,7 @@ import { downloadRemoteMedia } from '../../network/remote-media-download.ts';
 import { placeOfProgram, withProgramsOf } from '../../processes/search-path.ts';
 import type { ApplicationResourceLayout } from '../../runtime/application-resources.ts';
 import { inspectVisualFrames } from '../inspection/visual-frames.ts';
-import type { AssetFiles } from '../transform/transform-source.ts';
+import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';
 import {
   type ExecuteProgram,
@@ -89,11 +89,9 @@ export function createVexloVideoAnalysisService({
   }
 
   async function filmOfProject(projectId: string, assetId: string): Promise<Film> {
-    const asset = await repository.getAsset(projectId, assetId);
-    const file = isThere(asset) && storage.resolveAsset(projectId, asset.artifactPath);
-    if (!file || (await isPlaylistFile(file).catch(() => true))) {
-      throw new Error('VEXLO_VIDEO_ASSET_UNAVAILABLE');
-    }
+    const stored = await readStoredAsset({ repository, storage }, projectId, assetId);
+    if (stored?.asset.kind !== 'video') throw new Error('VEXLO_VIDEO_ASSET_UNAVAILABLE');
+    const { asset, file } = stored;
     return { file, sha256: await requireUnchanged({ file, ...(asset.sha256 && { sha256: asset.sha256 }) }) };
   }
 

@@ -3,13 +3,13 @@
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
-import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
-import { isPlaylistFile } from '../../assets/probe-report.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { shownColors } from '../recipes/film-colors.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../subtitle-file.ts';
+import { readStoredAsset } from '../transform/transform-source.ts';
 import type { FilmColors } from './clip-picture.ts';
 import { type AudioStreams, mayHaveSound } from './clip-sound.ts';
 import {
@@ -96,11 +96,9 @@ async function provenFile(
   projectId: string,
   assetId: string,
 ): Promise<{ asset: ProjectAsset; path: string }> {
-  const unavailable = () => new Error(`clip_asset_unavailable:${assetId}`);
-  const asset = await repository.getAsset(projectId, assetId);
-  if (!isPresentAsset(asset)) throw unavailable();
-  const path = storage.resolveAsset(projectId, asset.artifactPath ?? '');
-  if (await isPlaylistFile(path)) throw unavailable();
+  const stored = await readStoredAsset({ repository, storage }, projectId, assetId);
+  if (!stored) throw new Error(`clip_asset_unavailable:${assetId}`);
+  const { asset, file: path } = stored;
   if (asset.sha256 && (await digests.digestOf(path)).sha256 !== asset.sha256) {
     throw new Error(`clip_asset_integrity_mismatch:${assetId}`);
   }

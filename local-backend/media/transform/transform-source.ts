@@ -16,7 +16,7 @@ export interface AssetFiles {
 
 const UNAVAILABLE = 'MEDIA_TRANSFORM_SOURCE_UNAVAILABLE';
 
-/** Nothing when the asset is gone or has no file. */
+/** Nothing when the asset is gone, has no file, or has one that programs would follow to others. */
 export async function readStoredAsset(
   { repository, storage }: AssetFiles,
   projectId: string,
@@ -25,8 +25,7 @@ export async function readStoredAsset(
   const asset = await repository.getAsset(projectId, assetId);
   if (!isPresentAsset(asset) || !asset.artifactPath) return undefined;
   const file = storage.resolveAsset(projectId, asset.artifactPath);
-  if (await isPlaylistFile(file)) throw new Error(UNAVAILABLE);
-  return { asset, file };
+  return (await isPlaylistFile(file)) ? undefined : { asset, file };
 }
 
 export async function readSource(
