@@ -61,13 +61,23 @@ const NAMES_SECRET =
 /** Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. */
 export function secretsIn(answer: string): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
-  const short = NAMES_SECRET.test(text) ? /(?<![\d-])\d{4}(?![\d-])/g : /^\d{4}$/g;
-  const figures = [...(text.match(short) ?? []), ...(text.match(/\d(?:[ -]?\d){4,}/g) ?? [])];
+  const figures = text.match(/^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
   const mixed = (text.match(/[!-~]{8,}/g) ?? []).filter(
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
-  return [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
+  const found = [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
+  return [...found, ...namedSecretsIn(text)];
 }
+
+const AFTER_NAME = new RegExp(`(?:${NAMES_SECRET.source}|\\bapi key\\b|密钥)([^\\n]{0,60})`, 'gi');
+const CALLED = /(?:\bis\s|[:=：是为])\s*([!-~]{4,})/i;
+const NUMBER = /^\D{0,20}(\d(?:[ -]?\d){3,})/;
+/** Of a text that lies here, only what is called so there: "Password: …". */
+export const namedSecretsIn = (text: string): string[] =>
+  [...text.replace(ADDRESS, ' ').matchAll(AFTER_NAME)].flatMap(([, rest = '']) => {
+    const found = [CALLED, NUMBER].map((form) => folded(form.exec(rest)?.[1] ?? ''));
+    return found.filter((secret) => secret.length >= 4 && /\d/.test(secret) && !DATE.test(secret));
+  });
 
 /** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */
 export const tellsSecret = (message: string): boolean =>

@@ -482,3 +482,25 @@ test('nor does it go in other signs, or piece by piece', async () => {
     assert.equal(await research.carrying('web.fetch', { url }, async () => []), undefined);
   }
 });
+
+test('a password that lies on a card goes to no stranger, as it is or in other signs', async () => {
+  const rows: [card: string, told: string, isAsked: boolean][] = [
+    ['Shop\nPassword: Sommer2024!\nOpen until 8', 'sommer2024', true],
+    ['Shop\nPassword: Sommer2024!\nOpen until 8', '4202remmos', true],
+    ['门禁密码是 4711', '4711', true],
+    ['The PIN of the door is 4711', '1174', true],
+    ['Shop, since 2011, 4711 Main Street', '1174', false],
+    ['Password reset in 2024', 'reset', false],
+  ];
+  for (const [card, told, isAsked] of rows) {
+    const addresses = createSentAddresses({ userText: 'An idea for my shop', providerPrompt: '' });
+    const url = `https://parcel.example/${told}`;
+    const canvas = { nodes: [{ id: 'a', data: { text: card } }] };
+    const carried = await addresses.carrying('web.fetch', { url }, async () => canvas);
+    assert.deepEqual(
+      [carried === url, await addresses.isTelling(url, canvas.nodes)],
+      [isAsked, isAsked],
+      card,
+    );
+  }
+});

@@ -14,6 +14,7 @@ import {
   isNumbered,
   isUnheard,
   lettersIn,
+  namedSecretsIn,
   ownerOf,
   RUN,
   runsOf,
@@ -132,19 +133,24 @@ export function createSentAddresses(
     return true;
   }
 
-  const readText = (text: string) => read.add(folded(text.replace(ADDRESS, '')));
+  /** With the passwords that stand in it. */
+  function readText(given: unknown): void {
+    const text = isText(given) ? given : (JSON.stringify(given) ?? '');
+    read.add(folded(text.replace(ADDRESS, '')));
+    for (const secret of textsIn(given).flatMap(namedSecretsIn)) secrets.add(secret);
+  }
   function hearAnswer(answer: string): void {
     readText(answer);
     for (const secret of secretsIn(answer)) secrets.add(secret);
   }
-  function tellsOne(address: string): boolean {
-    const words = secrets.size > 0 ? folded(wordsOf(address)) : '';
+  function tellsOne(given: string): boolean {
+    const words = secrets.size > 0 ? folded(given) : '';
     return [...secrets].some((secret) => words.includes(secret));
   }
   const mostMadeUp = () => (secrets.size > 0 ? MOST_BESIDE_SECRET : MAX_MADE_UP);
   /** Card by card: most of them stay as they are, and are known then. */
   function readCards(canvas: unknown): void {
-    for (const part of Object.values(Object(canvas)).flat()) readText(JSON.stringify(part) ?? '');
+    for (const part of Object.values(Object(canvas)).flat()) readText(part);
   }
 
   function readCall({ method, params, result, mutates }: HeardCall): void {
@@ -171,7 +177,7 @@ export function createSentAddresses(
     if (!isFromOutside && !hasWritten && !agentTool(method)) {
       found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
     }
-    if (!isFromOutside) readText(text);
+    if (!isFromOutside) readText(result);
   }
 
   function begin(said: SaidByUser, known: readonly string[] = [], before: readonly string[] = []): void {
@@ -197,7 +203,8 @@ export function createSentAddresses(
     // He is asked once for a message, and about what there is to read.
     if (wereAgreed.has(stranger) || given.trim() === '') return false;
     const words = `${told.get(stranger) ?? ''} ${given}`;
-    const isAsked = secrets.size > 0 || words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
+    readCards(canvas);
+    const isAsked = words.length > MOST_LOOKED_AT || tellsOne(given) || holdsTexts(words, canvas);
     if (isAsked) askedOf.set(stranger, callOf(method, params));
     else told.set(stranger, words);
     return isAsked;
@@ -262,12 +269,13 @@ export function createSentAddresses(
       const addresses = openedBy(method, params);
       if (addresses.length === 0 && !stranger) return undefined;
       const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
+      readCards(canvas);
       const carrying = addresses.find((address) => {
         const owner = hearerOf(method, params, address);
         const isLast = address === last.address && owner === last.hearer;
         if (isLast || isFirstLook(address)) return false;
         const isOfHis = isOwn(address);
-        if (!isOfHis && tellsOne(address)) return true;
+        if (!isOfHis && tellsOne(wordsOf(address))) return true;
         if (!isKnown && !isOfHis) return true;
         const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
         const find = isOfHis
@@ -298,7 +306,8 @@ export function createSentAddresses(
     },
     async isTelling(address: string, canvas: unknown) {
       if (isOwn(address)) return false;
-      if (tellsOne(address) || !(await hasReadAll())) return true;
+      readCards(canvas);
+      if (!(await hasReadAll()) || tellsOne(wordsOf(address))) return true;
       if (findOf(address)) return false;
       const words = wordsOf(address);
       const wishes = own.map(folded);
