@@ -41,7 +41,7 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   // A drone writes below its film where it is.
   const way = join(media.folder, 'way.srt');
   writeFileSync(way, `1\n00:00:00,000 --> 00:00:01,000\nGPS ${PLACE}\n`);
-  const onItsWay = ['-map', '0', '-map', '1', '-c', 'copy', '-c:s', 'mov_text'];
+  const onItsWay = ['-map', '0', '-map', '1', '-c', 'copy', '-c:s', 'mov_text', '-movflags', 'faststart'];
   const ofDrone = media.make('way.mp4', '-i', film, '-i', way, ...onItsWay);
   const recorded = (name: string) =>
     read(media.make(name, '-f', 'lavfi', '-i', 'sine=d=1', '-metadata', `title=${PLACE}`));
@@ -76,6 +76,8 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   assert.ok(!execFileSync('ffprobe', known).includes('2026'), 'nor when');
   const isHeld = withoutWhereabouts(ofPhone).includes(notes('\x06').slice(0, 28), 0, 'latin1');
   assert.ok(isHeld, 'people see it upright');
+  const cutOff = read(ofDrone).subarray(0, -1000);
+  assert.equal(withoutWhereabouts(cutOff).length, cutOff.length, 'it may still be seen up to there');
   const avif = read(media.portraitPhoto('avif'));
   assert.ok(withoutWhereabouts(avif).equals(avif));
 });

@@ -167,7 +167,7 @@ function track(file: Buffer, content: Buffer): void {
     for (const each of boxesIn(part.content)) forget(part.content, each);
     if (SHOWN_TRACKS.includes(handlerIn(part.content))) continue;
     const table = contentOf(contentOf(part.content, 'minf'), 'stbl');
-    for (const { start, length } of piecesOf(table)) file.fill(0, start, start + length);
+    for (const { start, length } of piecesOf(table)) file.subarray(start, start + length).fill(0);
   }
 }
 
