@@ -40,6 +40,9 @@ export function hashFile(filePath: string): FileIdentity {
   return { sha256: hash.digest('hex'), size };
 }
 
+export const identifyMedia = (bytes: Uint8Array, expectedKind: string): MediaIdentification | undefined =>
+  identifyHeader(asBuffer(bytes).subarray(0, HEADER_BYTES), expectedKind);
+
 /** The format that the file's first bytes show. The expected kind only decides between two readings of them. */
 export function identifyMediaFile(filePath: string, expectedKind: string): MediaIdentification | undefined {
   return identifyHeader(readHeader(filePath), expectedKind);

@@ -94,12 +94,18 @@ test('who has his voice changed by a service doesn’t tell it in which street h
     `ID3\x04\0\0\0\0\0${String.fromCharCode(title.length)}${title}sound`,
     'latin1',
   );
-  const input = { audioBase64: recording.toString('base64'), voiceId: 'anna', operation: 'voice-change' };
+  const input = {
+    audioBase64: recording.toString('base64'),
+    voiceId: 'anna',
+    operation: 'voice-change',
+    filename: 'Long Lane 12',
+  };
   const route = { modelId: 'eleven_multilingual_sts_v2' };
   const asked = { ...picture, kind: 'audio', route, providerId: 'elevenlabs', input } as const;
   await submitMediaProviderRequest(settingsFor({}), asked, send);
   const [{ body } = { body: '' }] = seen;
   assert.deepEqual([body.includes('sound'), body.includes('Long Lane')], [true, false]);
+  assert.match(body, /filename="reference\.mp3"/);
 });
 
 test('what is refused was never sent', async (context) => {

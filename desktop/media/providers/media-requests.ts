@@ -17,6 +17,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { withoutWhereabouts } from '../../../local-backend/assets/without-whereabouts.ts';
+import { identifyMedia } from '../../../local-backend/files/file-identity.ts';
 import { createCredentialedFetch } from '../../../local-backend/network/credentialed-fetch.ts';
 import { errorWithoutSecrets } from '../../../local-backend/network/without-secrets.ts';
 import { findMediaUrl, readBody, readBytes, readProviderJson, readText, redact } from './answers.ts';
@@ -121,19 +122,24 @@ export async function submitMediaProviderRequest(
   );
 }
 
-/** A service sees what is shown, not where it was taken. */
+/** A service sees what is shown, not where it was taken, nor by which name its user knows it. */
 function withoutNotes(input: CloudMediaInput): CloudMediaInput {
-  const plain = (base64: string) => withoutWhereabouts(Buffer.from(base64, 'base64')).toString('base64');
+  const plain = (base64: string, kind = 'image') => {
+    const bytes = withoutWhereabouts(Buffer.from(base64, 'base64'));
+    const name = `reference${identifyMedia(bytes, kind)?.extension ?? ''}`;
+    return { base64: bytes.toString('base64'), name };
+  };
   const { images, imageBase64, audioBase64 } = input;
+  const sound = isNonEmptyText(audioBase64) ? plain(audioBase64, 'audio') : undefined;
   return {
     ...input,
     ...(Array.isArray(images) && {
       images: images.map((image) =>
-        isNonEmptyText(image?.base64) ? { ...image, base64: plain(image.base64) } : image,
+        isNonEmptyText(image?.base64) ? { ...image, ...plain(image.base64, image.kind) } : image,
       ),
     }),
-    ...(isNonEmptyText(imageBase64) && { imageBase64: plain(imageBase64) }),
-    ...(isNonEmptyText(audioBase64) && { audioBase64: plain(audioBase64) }),
+    ...(isNonEmptyText(imageBase64) && { imageBase64: plain(imageBase64).base64 }),
+    ...(sound && { audioBase64: sound.base64, filename: sound.name }),
   };
 }
 
