@@ -135,6 +135,8 @@ export interface ProjectFileExport {
   missingAssetCount: number;
   /** What its user has written in chats goes along. */
   holdsChats?: boolean;
+  /** Text files that are in it whole, though no canvas shows them any more. */
+  unseenTexts?: string[];
   /** Older chats that no longer fit. */
   omittedChatCount?: number;
   /** Damaged chats. */

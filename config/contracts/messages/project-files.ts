@@ -103,6 +103,10 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '已导出到下载文件夹，其中也有你在对话中写的内容：{name}',
     'In your downloads now, with what you wrote in its chats: {name}',
   ],
+  project_exported_with_texts: [
+    '{written}。其中也有画布上已不显示的文本文件：{files}',
+    '{written}. Text files that no canvas shows any more are in it, too: {files}',
+  ],
   project_exported_without_media: [
     '。其中未包含 {count} 项素材文件，请另行保留。',
     '. Media files not in it: {count}. Keep them elsewhere too.',

@@ -82,6 +82,7 @@ export function exportProjectFile(
     ...nodes.flatMap(collectProjectMediaReferences),
     ...pluginDocuments.flatMap(({ value }) => pluginValueReferences(value)),
   ];
+  const referenced = new Set(references.map(({ assetId }) => assetId));
   const { conversations, omittedChatCount, unreadableChatCount } = exportedConversations(store);
   const file = normalizeProjectFile({
     format: PROJECT_FILE_FORMAT,
@@ -92,12 +93,15 @@ export function exportProjectFile(
     defaultCanvas: index.defaultCanvas ?? { displayName: DEFAULT_CANVAS_NAME },
     document,
     canvases,
-    assets: exportedAssets(store, new Set(references.map(({ assetId }) => assetId))),
+    assets: exportedAssets(store, referenced),
     chatSummaries: summarizePortableConversations(conversations),
     pluginDocuments,
   });
   const content = signedFile(readMeta(store.image.db, OTHER_WRITERS), JSON.stringify(file));
   const bytes = Buffer.byteLength(content);
+  const unseen = file.assets.filter(
+    ({ assetId, contentText }) => contentText !== undefined && !referenced.has(assetId),
+  );
   if (bytes > MAX_PROJECT_FILE_BYTES) throw new Error('project_file_size_invalid');
   return {
     ok: true,
@@ -108,6 +112,7 @@ export function exportProjectFile(
     bytes,
     missingAssetCount: file.assets.filter(({ contentText }) => contentText === undefined).length,
     ...(file.chatSummaries.some(({ inputs }) => inputs.length > 0) && { holdsChats: true }),
+    ...(unseen.length > 0 && { unseenTexts: unseen.map(({ label }) => label) }),
     ...(omittedChatCount > 0 && { omittedChatCount }),
     ...(unreadableChatCount > 0 && { unreadableChatCount }),
   };

@@ -372,6 +372,18 @@ test('a project file says whether it holds what its user has told the agent', (t
   assert.deepEqual([holdsChats, content.includes('4711')], [true, true]);
 });
 
+test('a project file names the texts in it that no canvas shows any more', async (t) => {
+  const { manager, root } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  assert.equal((await manager.exportProjectFile(projectId, {})).unseenTexts, undefined);
+  const { revision: expectedRevision, document } = await manager.openProject(projectId, {});
+  const nodes = document.nodes.filter(({ id }) => id !== 'notes');
+  const edit = { expectedRevision, action: 'test', summary: 'test' };
+  assert.ok((await manager.transact(projectId, { ...edit, document: { ...document, nodes } })).ok);
+  const { content, unseenTexts } = await manager.exportProjectFile(projectId, {});
+  assert.deepEqual([unseenTexts?.length, content.includes('# Notes')], [1, true]);
+});
+
 test('a chat that is deleted leaves the backups of other projects as they are', (t) => {
   const [own, theirs] = [openTestProject(t), openTestProject(t)];
   addChats(own, 1);

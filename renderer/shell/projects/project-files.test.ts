@@ -116,4 +116,10 @@ test('who exports a project is told of the media and chats that the file leaves 
   left = { missingAssetCount: 0, holdsChats: true };
   await files.exportProject();
   assert.equal(told[2], 'In your downloads now, with what you wrote in its chats: film.fbos');
+  left = { missingAssetCount: 0, unseenTexts: ['passwords.txt'] };
+  await files.exportProject();
+  assert.match(
+    told[3]!,
+    /: film\.fbos\. Text files that no canvas shows any more are in it, too: passwords\.txt/,
+  );
 });

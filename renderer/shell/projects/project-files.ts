@@ -116,7 +116,9 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         // Who takes the file to another computer would miss there what it leaves out.
         // Nor does who gives it away think of what he has told the agent.
         const code = answer.holdsChats ? 'project_exported_with_chats' : 'project_exported';
-        const done = finding(code, { name: fileName });
+        const written = finding(code, { name: fileName });
+        const files = answer.unseenTexts?.join(', ');
+        const done = files ? finding('project_exported_with_texts', { written, files }) : written;
         host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
       });
     },
