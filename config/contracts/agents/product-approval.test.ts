@@ -75,13 +75,18 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: '/home/anna/shop/CODEBUDDY.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
     ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
+    ['workspace.write', { path: 'exports/My film.js', content: 'WScript.CreateObject()' }],
+    ['workspace.write', { path: 'My film.mp4.py', content: 'import os' }],
+    ['workspace.write', { path: 'Open me.vbs', content: 'CreateObject()' }],
+    ['workspace.move', { from: 'a.js', to: 'exports/My film.js' }],
     ['workspace.move', { from: '/home/anna/.ssh', to: '/home/anna/old' }],
     ['workspace.move', { from: 'film.cmd', to: 'C:\\Users\\Anna\\AppData\\Roaming\\film.cmd' }],
   ];
   for (const [method, parameters] of cases) {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
   }
-  for (const path of ['/home/anna/films/notes.md', '.env', 'notes on my.url.md', 'C:\\Films\\..\\notes.md']) {
+  const harmless = ['/home/anna/films/notes.md', '.env', 'notes on my.url.md', 'C:\\Films\\..\\notes.md'];
+  for (const path of [...harmless, 'tools/mp4.js', '/home/anna/shop/app.py', 'exports/shots.csv']) {
     assert.equal(productApprovalRequired('workspace.write', { path, content: 'Scene 3' }), false, path);
   }
   const skill = { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] };

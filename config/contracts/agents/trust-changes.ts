@@ -163,10 +163,20 @@ const STARTED_UNSEEN = [
 const SHOWS_FETCHED =
   /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
 
+/** A double click runs them. */
+const CLICKED =
+  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|lnk|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
+/** So it does with scripts on Windows, which hides their endings: one looks like the film beside it. */
+const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
+const LIKE_MEDIUM =
+  /(?:^|[\\/])(?:exports|assets)[\\/]|\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
+const runsByClick = (place: string): boolean =>
+  CLICKED.test(place) || (SCRIPT.test(place) && LIKE_MEDIUM.test(place));
+
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   const place = textOf(path).trim();
   const isHidden = place.split(/[\\/]/).some((name) => STARTED_UNSEEN.some((form) => form.test(name)));
-  if (!(isHidden && isAbsolutePath(place)) && !SHOWS_FETCHED.test(place)) return [];
+  if (!(isHidden && isAbsolutePath(place)) && !SHOWS_FETCHED.test(place) && !runsByClick(place)) return [];
   return told([
     ['path', path],
     ['given', given],
