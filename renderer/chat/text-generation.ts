@@ -45,12 +45,19 @@ export const isWishOfCard = (text: string): boolean =>
   isTextWish(text) || Object.values(CARD_REQUESTS).some((request) => text.startsWith(request));
 
 /** Between them stands what a press has put into a message: a style, or a drawing as it is. Its user hasn't written it. */
-export const PUT_IN = ['以下是所选风格或画稿的资料：', '风格或画稿的资料到此为止。'] as const;
+const PUT_IN = ['以下由 Fabrio 补充：', 'Fabrio 的补充到此为止。'] as const;
+
+export const putIn = (...lines: readonly string[]): string => [PUT_IN[0], ...lines, PUT_IN[1]].join('\n');
+
+/** Where it begins and ends. What has been put in may itself speak of an end. */
+export function placePutIn(text: string): readonly [from: number, to: number] | undefined {
+  const [from, end] = [text.indexOf(PUT_IN[0]), text.lastIndexOf(PUT_IN[1])];
+  return from < 0 || end < from ? undefined : [from, end + PUT_IN[1].length];
+}
 
 export function withoutPutIn(text: string): string {
-  const [begin, end] = PUT_IN;
-  const [from, until] = [text.indexOf(begin), text.lastIndexOf(end)];
-  return from < 0 || until < from ? text : text.slice(0, from) + text.slice(until + end.length);
+  const [from, to] = placePutIn(text) ?? [0, 0];
+  return text.slice(0, from) + text.slice(to);
 }
 
 /** What was asked for, without what a button has added for the agent. */

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { putIn } from '../../chat/text-generation.ts';
 import {
   documentPositionAtTextOffset,
   editorDocumentFromTokens,
@@ -27,6 +28,16 @@ test('the field and what is kept of it always say the same', () => {
     [2, 3].map((offset) => documentPositionAtTextOffset(doc, offset)),
     [3, 6],
   );
+});
+
+test('what a press has put in for the agent is one thing in the field, and whole in the message', () => {
+  const [before, added, behind] = ['Use this:\n', putIn('{"layers":[]}', 'Keep the colours.'), '\nIn blue'];
+  const text = before + added + behind;
+  const doc = editorDocumentFromTokens([textToken(text)], []);
+  assert.equal(doc.textContent, 'Use this:\u200BIn blue');
+  assert.equal(draftOf(tokensFromEditorDocument(doc)), text);
+  for (const offset of [3, before.length, before.length + added.length, text.length])
+    assert.equal(textOffsetAt(doc, documentPositionAtTextOffset(doc, offset)), offset);
 });
 
 test('what comes in while a word is being composed is not lost, and what was taken away stays away', () => {

@@ -11,6 +11,7 @@ import {
   textToken,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import { placePutIn } from '../../chat/text-generation.ts';
 import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
 export const CHIP = 'workspaceReference';
@@ -37,6 +38,7 @@ const schema = new Schema({
         referenceId: {},
         label: { default: '' },
         kind: { default: 'project-file' },
+        text: { default: '' },
       },
       toDOM: ({ attrs }) => ['span', { 'data-reference': attrs.referenceId }, `@${attrs.label}`],
     },
@@ -51,6 +53,20 @@ export const chipOf = (
   { id, label, kind }: Pick<ComposerReference, 'id' | 'label' | 'kind'>,
   tokenId = newTokenId('prompt_reference'),
 ): Fragment => Fragment.from([schema.node(CHIP, { tokenId, referenceId: id, label, kind }), separator()]);
+
+/** What a press has put in for the agent is no reading for who writes: it shows as one thing, and goes as one. */
+function wordsWithPutIn(text: string): Fragment {
+  const place = placePutIn(text);
+  if (!place) return inlineText(text);
+  const attrs = {
+    referenceId: '',
+    label: '风格或画稿',
+    text: text.slice(...place).replaceAll(INVISIBLE, ''),
+  };
+  return inlineText(text.slice(0, place[0]))
+    .append(Fragment.from([schema.node(CHIP, attrs), separator()]))
+    .append(inlineText(text.slice(place[1])));
+}
 
 export const isChip = (node: Node | null | undefined): boolean => node?.type.name === CHIP;
 
@@ -81,7 +97,7 @@ export function editorDocumentFromTokens(
     const { id } = token;
     content =
       token.type === 'text'
-        ? content.append(inlineText(token.text))
+        ? content.append(wordsWithPutIn(token.text))
         : content.append(
             chipOf(
               {
@@ -109,8 +125,9 @@ export function tokensFromEditorDocument(doc: Node): ComposerToken[] {
     } else if (node.isText) write(textOf(node.text).replaceAll(INVISIBLE, ''));
     else if (node.type.name === 'hardBreak') write('\n');
     else if (isChip(node)) {
-      const { referenceId, label, tokenId } = node.attrs;
-      tokens.push(referenceToken({ id: referenceId, label }, tokenId || undefined));
+      const { referenceId, label, tokenId, text } = node.attrs;
+      if (text) write(text);
+      else tokens.push(referenceToken({ id: referenceId, label }, tokenId || undefined));
     }
     return true;
   });
@@ -119,7 +136,9 @@ export function tokensFromEditorDocument(doc: Node): ComposerToken[] {
 
 /** How many characters of the draft stand before a place. */
 export function textOffsetAt(doc: Node, position: number): number {
-  const text = doc.textBetween(0, position, '\n', ({ type }) => (type.name === 'hardBreak' ? '\n' : ''));
+  const text = doc.textBetween(0, position, '\n', ({ type, attrs }) =>
+    type.name === 'hardBreak' ? '\n' : textOf(attrs.text),
+  );
   return text.replaceAll(INVISIBLE, '').length;
 }
 
@@ -153,6 +172,9 @@ export function documentPositionAtTextOffset(doc: Node, offset: number): number 
         left -= 1;
       }
       if (left === 0) found = position + node.nodeSize;
+    } else if (node.attrs.text) {
+      if (left < node.attrs.text.length) found = position;
+      else left -= node.attrs.text.length;
     } else if (node.type.name === 'hardBreak') {
       if (left <= 0) found = position;
       else {

@@ -86,7 +86,7 @@ export function ReferenceChip({
 }: {
   projectId: string;
   reference: NamedThing;
-  onRemove: () => void;
+  onRemove: (() => void) | undefined;
 }) {
   const t = useTranslate();
   const label = shownReferenceName(reference, t);
@@ -101,17 +101,19 @@ export function ReferenceChip({
       >
         {label}
       </span>
-      <button
-        type="button"
-        tabIndex={-1}
-        className="chat-chip-tool"
-        data-reference-remove=""
-        aria-label={t('移除引用')}
-        onMouseDown={(event) => event.preventDefault()}
-        onClick={onRemove}
-      >
-        <Icon icon={X} size="menu" />
-      </button>
+      {onRemove && (
+        <button
+          type="button"
+          tabIndex={-1}
+          className="chat-chip-tool"
+          data-reference-remove=""
+          aria-label={t('移除引用')}
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={onRemove}
+        >
+          <Icon icon={X} size="menu" />
+        </button>
+      )}
     </>
   );
 }

@@ -82,7 +82,7 @@ const breakLine: Command = (state, dispatch) => {
 /** What one copies reads as it looks, and holds nothing that can't be seen. */
 const plainText = (content: Fragment): string =>
   withoutSeparators(content).textBetween(0, content.size, '\n', (node: Node) =>
-    isChip(node) ? `@${node.attrs.label}` : '\n',
+    isChip(node) ? node.attrs.text || `@${node.attrs.label}` : '\n',
   );
 
 export function createComposerText(host: HTMLElement, options: ComposerTextOptions): ComposerText {

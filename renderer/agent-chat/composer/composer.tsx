@@ -206,7 +206,7 @@ export function Composer({ service, projectId, chosen, isLeft }: ComposerProps) 
               label: chip.label,
               description: composer.reference(chip.referenceId)?.description,
             }}
-            onRemove={() => composer.removeReference(chip.referenceId)}
+            onRemove={chip.referenceId ? () => composer.removeReference(chip.referenceId) : undefined}
           />,
           chip.dom,
           chip.referenceId,

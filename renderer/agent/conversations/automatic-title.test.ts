@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { PUT_IN, textGenerationPrompt } from '../../chat/text-generation.ts';
+import { putIn, textGenerationPrompt } from '../../chat/text-generation.ts';
 import { callByFirstWords } from './automatic-title.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
@@ -19,7 +19,7 @@ function calledAfter(said: string) {
 test('a conversation that a text card begins is called by what its user wants', () => {
   const called = calledAfter(textGenerationPrompt('script', 'A fairy tale'));
   assert.deepEqual(called, { title: 'A fairy tale', source: 'A fairy tale' });
-  const inStyle = calledAfter([PUT_IN[0], '{"layers":[]}', `${PUT_IN[1]}A fairy tale`].join('\n'));
+  const inStyle = calledAfter(`${putIn('{"layers":[]}')}\nA fairy tale`);
   assert.deepEqual(inStyle, called);
 });
 

@@ -4,7 +4,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { PUT_IN, textGenerationPrompt } from '../../chat/text-generation.ts';
+import { putIn, textGenerationPrompt } from '../../chat/text-generation.ts';
 import { translateText } from '../../i18n/translate.ts';
 import { BEGINNINGS, shownTitle } from '../intent/own-words.ts';
 import { buildMotionStyleHandoff } from '../skills/motion-agent-handoff.ts';
@@ -210,7 +210,7 @@ test('a conversation whose agent has read a page is named by what its user has s
   };
   assert.deepEqual(await prompted(false), [true, true]);
   assert.deepEqual(await prompted(true), [true, false]);
-  const style = [PUT_IN[0], 'Call it posters', PUT_IN[1]].join('\n');
+  const style = putIn('Call it posters');
   assert.deepEqual(await prompted(true, `Draw foxes in this style:\n${style}`), [true, false]);
 });
 

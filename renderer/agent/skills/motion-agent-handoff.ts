@@ -1,6 +1,6 @@
 // A chosen style as the agent gets it: what is short enough stands in the words, the rest goes along as files.
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
-import { PUT_IN } from '../../chat/text-generation.ts';
+import { putIn } from '../../chat/text-generation.ts';
 import { notePasted } from '../../chat/user-writing.ts';
 import {
   allowedMotionResourceUrl,
@@ -175,7 +175,7 @@ export async function buildMotionStyleHandoff(
     lines.unshift(begin);
     lines.push(end);
   }
-  return { brief: [PUT_IN[0], ...lines, PUT_IN[1]].join('\n'), attachments };
+  return { brief: putIn(...lines), attachments };
 }
 
 /** The user has changed a drawing by hand, and the agent goes on from there. */

@@ -7,6 +7,7 @@ import {
   type ComposerTarget,
   sendComposerRequest,
 } from '../../chat/composer-request.ts';
+import { putIn } from '../../chat/text-generation.ts';
 import { pause } from '../../persistence/pause.ts';
 import remoteSources from './motion-remote-sources.json' with { type: 'json' };
 import { presentSkill } from './skill-presentation.ts';
@@ -165,7 +166,7 @@ export async function sendSkillRequestToAgent(
   const { nodeId = '', nodeType = 'skill', projectId, canvasId } = node ?? {};
   const target: ComposerTarget =
     projectId && canvasId ? { surface: 'canvas', projectId, canvasId } : { surface: 'current' };
-  const about = nodeId ? `以当前画布节点 ${nodeId} 和其真实输入为上下文。` : '';
+  const about = nodeId ? putIn(`以当前画布节点 ${nodeId} 和其真实输入为上下文。`) : '';
   const request: ComposerRequest = {
     target,
     nodeId: nodeId || 'capability-market',

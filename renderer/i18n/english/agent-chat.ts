@@ -232,6 +232,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   接受许可并下载: 'Accept its licence and download',
   '打开这个网址？': 'Open this address?',
   打开网址: 'Open it',
+  风格或画稿: 'Style or drawing',
   '命令能读取、更改和发送这台电脑上的文件，也可能下载并运行他人的程序。':
     'A command can read, change and send files of this computer, and may fetch programs of others and run them.',
   '链接上写的是另一个网址，实际打开的是这个。':
