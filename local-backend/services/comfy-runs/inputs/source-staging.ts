@@ -14,7 +14,8 @@ import {
 import type { ProjectSnapshot } from '../../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { isPlaylistFile } from '../../../assets/probe-report.ts';
-import { type ComfyEndpoint, comfyFetch } from '../../../comfy/comfy-endpoint.ts';
+import { withoutWhereabouts } from '../../../assets/without-whereabouts.ts';
+import { type ComfyEndpoint, comfyFetch, type RemoteComfyEndpoint } from '../../../comfy/comfy-endpoint.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
 import type { StagedImage, VideoRegionSource } from '../../../media/local-edits/local-edit.ts';
@@ -66,8 +67,12 @@ export function createSourceStaging(collaborators: StagingCollaborators) {
   const { MAX_UPLOAD_BYTES: maximumBytes } = fileStorage;
 
   async function upload(endpoint: RunEndpoint, { bytes, extension, identity }: StagedImage): Promise<string> {
+    const { mode, private: isNear } = endpoint as RemoteComfyEndpoint;
+    // Whose machine that is sees what is shown, as paid services do.
+    const isFarAway = mode === 'remote-comfyui' && !isNear;
+    const sent = isFarAway ? withoutWhereabouts(Buffer.from(bytes)) : bytes;
     const body = new FormData();
-    body.append('image', new Blob([Uint8Array.from(bytes)]), `ql-${identity.sha256}${extension}`);
+    body.append('image', new Blob([Uint8Array.from(sent)]), `ql-${identity.sha256}${extension}`);
     body.append('subfolder', '');
     body.append('type', 'input');
     body.append('overwrite', 'true');
