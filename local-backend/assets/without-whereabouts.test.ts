@@ -65,6 +65,8 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
       return execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-f', 'md5', '-'], { encoding: 'utf8' });
     };
     assert.equal(looks(`sent-${name}`, sent), looks(name, stored), name);
+    // What is cut off may still be seen or heard up to there.
+    for (const length of [12, 60, 200, stored.length - 1000]) withoutWhereabouts(stored.subarray(0, length));
   }
   const known = [
     '-v',

@@ -113,7 +113,7 @@ function* chunksIn(bytes: Buffer): Generator<{ name: string; at: number; content
 /** Its notes stand before the sound, with their length in four times seven bits, and earlier ones behind it. */
 function song(bytes: Buffer): Buffer {
   const length = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + ((bytes[at] ?? 0) & 127), 0);
-  bytes.fill(0, 10, 10 + length);
+  bytes.subarray(10, 10 + length).fill(0);
   const last = bytes.length - 128;
   return bytes.toString('latin1', last, last + 3) === 'TAG' ? bytes.subarray(0, last) : bytes;
 }
@@ -153,7 +153,7 @@ function film(bytes: Buffer): Buffer {
 
 /** Players pass over what is called free. */
 function forget(around: Buffer, { name, at, content }: Box): void {
-  if (FILM_HEADS.includes(name)) content.fill(0, 4, content[0] === 1 ? 20 : 12);
+  if (FILM_HEADS.includes(name)) content.subarray(4, content[0] === 1 ? 20 : 12).fill(0);
   if (!FILM_NOTES.includes(name)) return;
   around.write('free', at, 'latin1');
   content.fill(0);
