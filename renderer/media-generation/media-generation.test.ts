@@ -151,7 +151,7 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
   const fields = [{ nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'fixed' }];
   const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
-  const press = () => generate({ route: { ...CLOUD, workflowId: '7', workflowApi } });
+  const press = (from = {}) => generate({ route: { ...CLOUD, workflowId: '7', workflowApi }, ...from });
   const answered = async (isAgreed: boolean) => {
     const pressed = press();
     pressed.catch(() => {});
@@ -160,6 +160,7 @@ test('who puts his photo into a card of somebody’s project reads which workflo
     pageAlerts.current()!.settle(isAgreed);
     return pressed;
   };
+  await assert.rejects(press({ forPhone: true }), { code: 'cloud_workflow_from_phone' });
   await assert.rejects(answered(false), { code: 'cloud_workflow_unread' });
   assert.equal(count('submitMediaGeneration'), 0);
   await answered(true);

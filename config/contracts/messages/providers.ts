@@ -165,6 +165,10 @@ export const PROVIDER_MESSAGES: MessageTable = {
     '这张卡片来自他人的项目，使用下面的 {service} 工作流。你的提示词和素材会发送到那里，由这个工作流处理，费用由你的账户支付。如果你信任它的来源，请运行。',
     'This card came with somebody else’s project, and uses the {service} workflow below. Your prompt and media are sent there for it to work on, and your account pays. Run it if you trust where it came from.',
   ],
+  cloud_workflow_from_phone: [
+    '这张卡片来自他人的项目，使用他人的工作流。请先在电脑上生成一次，之后手机也能使用。',
+    'This card came with somebody else’s project, and uses a workflow of theirs. Generate with it once on the computer: then it works from the phone, too.',
+  ],
   cloud_workflow_unread: [
     '工作流没有运行：它可能来自他人，需要你先确认。',
     'The workflow was not run: somebody else may have made it, and you have not agreed to it.',

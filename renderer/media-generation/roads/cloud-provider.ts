@@ -44,7 +44,7 @@ import {
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
-import { readCloudWorkflow } from './read-cloud-workflow.ts';
+import { requireReadWorkflow } from './read-cloud-workflow.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
 type OrderRun = Omit<GenerationRun, 'route'>;
@@ -66,7 +66,7 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   // Whichever way has led here: its user was told of no other service, or of none.
   const isUnasked = requestSource === 'agent' && request.paidTo !== mediaProviderName(route.providerId);
   if (isUnasked) throw failure('GENERATION_SETTINGS_CHANGED');
-  if (requestSource !== 'agent') await readCloudWorkflow(backend, request, route);
+  if (requestSource !== 'agent') await requireReadWorkflow(backend, request, route);
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const { projectId, canvasId = projectId, node } = request;

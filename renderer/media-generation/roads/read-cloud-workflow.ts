@@ -6,15 +6,13 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { isProjectOfOthers } from '../../media/running-pages.ts';
+import { isProjectOfOthers, letRun, mayRun } from '../../media/running-pages.ts';
 import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
-import { typedTexts } from '../../ui/controls/typed-texts.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { readFirst } from './read-first.ts';
 
-const UNREAD = 'cloud_workflow_unread';
-
-export async function readCloudWorkflow(
+/** Answers once he has agreed, now or before. */
+export async function requireReadWorkflow(
   backend: Pick<LocalBackend, 'projectHoldsWordsOfOthers'>,
   { projectId, kind, forPhone }: Pick<MediaGenerationRequest, 'projectId' | 'kind' | 'forPhone'>,
   route: MediaRoute,
@@ -25,11 +23,16 @@ export async function readCloudWorkflow(
     .filter(({ source, fieldValue }) => source === 'fixed' && isNonBlank(fieldValue))
     .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
   const code = [workflowId ?? modelId, ...texts].join('\n');
-  // Nobody is there to read it.
-  if (forPhone && !typedTexts.has(code)) throw failure(UNREAD);
-  const values = { service: mediaProviderName(providerId), code, digest: code };
+  const asked = `${providerId}\n${code}`;
+  if (mayRun(asked)) return;
+  if (forPhone) throw failure('cloud_workflow_from_phone');
+  const unread = {
+    code: 'cloud_workflow_unread',
+    values: { service: mediaProviderName(providerId), code, digest: code },
+  };
   const { ok } = await readFirst(async (read) =>
-    read.includes(code) ? { ok: true } : { ok: false, code: UNREAD, values },
+    read.includes(code) ? { ok: true } : { ok: false, ...unread },
   );
-  if (!ok) throw failure(UNREAD);
+  if (!ok) throw failure(unread.code);
+  letRun(asked);
 }
