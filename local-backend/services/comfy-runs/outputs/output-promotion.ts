@@ -58,6 +58,7 @@ import {
   type SettlementCollaborators,
 } from './settled-output.ts';
 import { forgetShownFiles, keptShownFile, viewPath } from './shown-files.ts';
+import { stagedWithoutKeys } from './without-typed-keys.ts';
 
 const UNSIZED: Size = { width: 360, height: 280 };
 
@@ -95,11 +96,12 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
     maxBytes = MAX_STREAM_STAGING_BYTES,
   ): Promise<StagedOutput> {
     const { filename } = output;
+    const name = exportedName(filename);
+    const withoutKeys = (staged: StagedOutput) => stagedWithoutKeys(run.projectId, staged, fileStorage, name);
     const kept = keptShownFile(runRepository, run, output);
     if (kept) {
-      return fileStorage.stageStream(run.projectId, exportedName(filename), createReadStream(kept), {
-        maxBytes,
-      });
+      const source = createReadStream(kept);
+      return withoutKeys(await fileStorage.stageStream(run.projectId, name, source, { maxBytes }));
     }
     return runService.withOutputRuntime(run, async (endpoint) => {
       const signal = AbortSignal.timeout(DOWNLOAD_MS);
@@ -109,12 +111,13 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         await response.body?.cancel();
         throw new Error(response.ok ? 'comfy_output_too_large' : `comfy_output_download_${response.status}`);
       }
-      const staged = await fileStorage.stageStream(run.projectId, exportedName(filename), response.body, {
+      const staged = await fileStorage.stageStream(run.projectId, name, response.body, {
         maxBytes,
         signal,
         ownsPieces: true,
       });
-      return /\.tiff?$/i.test(filename) ? stagedAsPng(run.projectId, staged, fileStorage) : staged;
+      const isTiff = /\.tiff?$/i.test(filename);
+      return isTiff ? stagedAsPng(run.projectId, staged, fileStorage) : withoutKeys(staged);
     });
   }
 

@@ -1,0 +1,38 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { chunk, createTestMedia } from '../../../media/test-media.ts';
+import { blankKeys } from './without-typed-keys.ts';
+
+const KEY = 'abcd-1234-efgh-5678';
+const inputs = { text: 'a fox, "quoted"', api_key: KEY, model: 'sk-0123456789abcdef', seed: 7 };
+const prompt = JSON.stringify({ 3: { class_type: 'Enhance', inputs } });
+
+test('a picture that ComfyUI has made holds its workflow, but no key that was typed there', (context) => {
+  const media = createTestMedia(context);
+  const plain = readFileSync(media.picture('plain.png'));
+  assert.equal(blankKeys(Buffer.from(plain)), false);
+  const made = Buffer.concat([
+    plain.subarray(0, 33),
+    chunk('tEXt', Buffer.from(`prompt\0${prompt}`)),
+    plain.subarray(33),
+  ]);
+  assert.equal(blankKeys(made), true);
+  const [, text = ''] = /prompt\0(\{.*?\}\}\})/s.exec(made.toString('latin1')) ?? [];
+  const kept = JSON.parse(text)[3].inputs;
+  assert.deepEqual([kept.text, kept.api_key.trim(), kept.model.trim(), kept.seed], [inputs.text, '', '', 7]);
+  const path = join(media.folder, 'made.png');
+  writeFileSync(path, made);
+  // It says so if a part of the picture doesn't add up.
+  const strict = ['-v', 'warning', '-err_detect', 'crccheck+explode', '-i', path, '-f', 'null', '-'];
+  execFileSync('ffmpeg', strict);
+  assert.equal(blankKeys(made), false, 'there is none left');
+});
+
+test('nor does a film, whose workflow is a text within a text', () => {
+  const film = Buffer.from(`\0\0\0\x18ftypmp42 ${JSON.stringify({ prompt })}`);
+  assert.equal(blankKeys(film), true);
+  assert.ok(!film.includes(KEY) && film.includes('a fox'));
+});
