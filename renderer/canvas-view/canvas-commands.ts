@@ -158,11 +158,7 @@ export function createCanvasCommands(host: CanvasCommandHost): CanvasCommands {
     },
     undo() {
       // What a tool or a field has not put into its card yet is the newest of all.
-      checkpointDrafts(
-        persistenceParticipants().filter(
-          ({ scope }) => scope.projectId === editing.projectId && scope.resource === 'canvas',
-        ),
-      );
+      checkpointDrafts(persistenceParticipants({ projectId: editing.projectId, resource: 'canvas' }));
       void step(editing.undo, '没有可撤销的操作');
     },
     redo: () => void step(editing.redo, '没有可重做的操作'),

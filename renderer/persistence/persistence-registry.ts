@@ -31,7 +31,14 @@ export function registerPersistenceParticipant(participant: PersistenceParticipa
   };
 }
 
-export const persistenceParticipants = (): PersistenceParticipant[] => [...participants];
+/** Without a scope all of them. */
+export const persistenceParticipants = (within?: PersistenceScope): PersistenceParticipant[] =>
+  [...participants].filter(
+    ({ scope }) =>
+      !within ||
+      (scope.projectId === within.projectId &&
+        (within.resource === undefined || scope.resource === within.resource)),
+  );
 export const participantGeneration = (): number => generation;
 export const currentPersistenceToken = (): string | null => preparationToken;
 export const isPersistencePreparing = (): boolean => preparationToken !== null;
@@ -119,12 +126,7 @@ export async function flushPersistenceScope(
   scope: PersistenceScope,
   options: { checkpointDrafts?: boolean } = {},
 ): Promise<{ checkpointed: boolean } | undefined> {
-  const members = () =>
-    persistenceParticipants().filter(
-      (participant) =>
-        participant.scope.projectId === scope.projectId &&
-        (scope.resource === undefined || participant.scope.resource === scope.resource),
-    );
+  const members = () => persistenceParticipants(scope);
   let checkpointed = false;
   if (options.checkpointDrafts) {
     requireUnblocked(members(), false);

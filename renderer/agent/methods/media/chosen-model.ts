@@ -65,7 +65,7 @@ const SPEAKS_NOT =
 export async function onlyModel(ask: Ask, kind: CloudMediaKind): Promise<string> {
   const [only, ...others] = await offeredModels(ask, kind);
   if (!only) throw noModel(kind);
-  if (only.id === NOISES && others.length === 0) throw unknownModel(SPEAKS_NOT, [only]);
   if (others.length > 0) throw unknownModel('no model is chosen for this card', [only, ...others]);
+  if (only.id === NOISES) throw unknownModel(SPEAKS_NOT, [only]);
   return only.id;
 }
