@@ -1,6 +1,6 @@
 // Reads an answer, and no more of it than is asked for.
 
-export const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
+const MAX_DOWNLOAD_BYTES = 100 * 1024 ** 2;
 
 export async function boundedBytes(response: Response, limit = MAX_DOWNLOAD_BYTES): Promise<Uint8Array> {
   const tooLarge = () => new Error('COMFY_RESPONSE_TOO_LARGE');
@@ -20,7 +20,7 @@ export async function boundedBytes(response: Response, limit = MAX_DOWNLOAD_BYTE
 }
 
 /** An empty body is an empty object. */
-export async function boundedJson(response: Response, limit: number): Promise<unknown> {
+export async function boundedJson(response: Response, limit?: number): Promise<unknown> {
   const text = Buffer.from(await boundedBytes(response, limit)).toString('utf8');
   return text === '' ? {} : JSON.parse(text);
 }

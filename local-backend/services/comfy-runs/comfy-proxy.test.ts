@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
@@ -7,8 +8,18 @@ import { until } from '../../../journeys/until.ts';
 import { copyComfyFolder } from '../../../stand-ins/comfy/comfy-folder.ts';
 import { freePort } from '../../processes/free-port.ts';
 import { createComfyProxyService } from './comfy-proxy.ts';
+import { createComfyRunEndpoints } from './run-endpoints.ts';
 
+const STACK = `
+MODELS = [f"styles/character_{number:05d}_very_detailed.safetensors" for number in range(5000)]
+
+
+@node("loaders", {f"model_{number}": [MODELS] for number in range(100)}, ("MODEL",))
+def Stack(run, **models):
+    return (None,)
+`;
 const { root, remove } = copyComfyFolder();
+appendFileSync(join(root, 'ComfyUI', 'nodes.py'), STACK);
 const port = await freePort();
 const origin = `http://127.0.0.1:${port}`;
 const program = [join(root, 'ComfyUI', 'main.py'), '--cpu', '--port', String(port)];
@@ -43,4 +54,11 @@ test('other routes, folders and ComfyUIs are closed to pages', async () => {
     [{ path: '/upload/image', method: 'POST', upload }, /COMFY_PROXY_UPLOAD_INVALID/],
   ];
   for (const [asked, code] of refused) await assert.rejects(request(asked), code);
+});
+
+test('who has thousands of models, and nodes that offer each of them a hundred times, can use them', async () => {
+  const { json } = createComfyRunEndpoints({ comfyOrigin: origin, fetchImpl: fetch } as never);
+  const path = '/object_info';
+  const answers = [await json(endpoint, path), ((await request({ path })) as { json: object }).json];
+  for (const answer of answers) assert.ok('Stack' in answer);
 });

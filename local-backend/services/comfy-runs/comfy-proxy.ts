@@ -2,14 +2,13 @@
 import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
-import { boundedBytes, boundedJson, MAX_DOWNLOAD_BYTES } from '../../network/bounded-body.ts';
+import { boundedBytes, boundedJson } from '../../network/bounded-body.ts';
 import type { ConnectionPort } from './run-endpoints.ts';
 
 const READS = /^\/(?:system_stats|object_info|queue|history(?:\/[A-Za-z0-9_-]{1,256})?|view)(?:\?[^#]*)?$/;
 const WRITES = ['/prompt', '/queue', '/interrupt', '/upload/image'];
 const REQUEST_MS = 60_000;
 const MAX_BODY_BYTES = 10 * 1024 ** 2;
-const MAX_JSON_BYTES = 20 * 1024 ** 2;
 const MAX_UPLOAD_CHARACTERS = 16 * 1024 ** 2;
 
 export type ProxyAnswer =
@@ -46,8 +45,8 @@ export function createComfyProxyService({
         throw new Error(`COMFY_PROXY_HTTP_${response.status}`);
       }
       const { serviceId } = endpoint;
-      if (!path.startsWith('/view?')) return { serviceId, json: await boundedJson(response, MAX_JSON_BYTES) };
-      const bytes = await boundedBytes(response, MAX_DOWNLOAD_BYTES);
+      if (!path.startsWith('/view?')) return { serviceId, json: await boundedJson(response) };
+      const bytes = await boundedBytes(response);
       const mimeType = response.headers.get('content-type') ?? 'application/octet-stream';
       return { serviceId, dataBase64: Buffer.from(bytes).toString('base64'), mimeType };
     },

@@ -63,7 +63,6 @@ export type RunEndpoints = ReturnType<typeof createComfyRunEndpoints>;
 const REQUEST_MS = 30_000;
 const SEARCH_MS = 5000;
 const LEGACY_MS = 1200;
-const MAX_JSON_BYTES = 20 * 1024 ** 2;
 const MAX_REFUSAL_BYTES = 65_536;
 /** The last two name a class that ComfyUI doesn't have: older and newer versions say it in another way. */
 const REFUSALS = [
@@ -90,7 +89,8 @@ export function createComfyRunEndpoints(collaborators: RunEndpointCollaborators)
         ...headers,
       },
     });
-    if (response.ok) return objectOf(await boundedJson(response, MAX_JSON_BYTES));
+    // Some nodes offer each of thousands of models fifty times.
+    if (response.ok) return objectOf(await boundedJson(response));
     const isPrompt = path === '/prompt' && request.method === 'POST' && response.status === 400;
     const preflightIssues = isPrompt ? await refusalIssues(response) : undefined;
     if (!isPrompt) await response.body?.cancel();
