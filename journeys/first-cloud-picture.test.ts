@@ -10,7 +10,7 @@ import { action, takeShot } from './page-actions.ts';
 
 const media = createTestMedia({ after });
 
-test('from an empty canvas over the settings to the first picture', async (context) => {
+test('from an empty canvas over the key to the first picture', async (context) => {
   const picture = readFileSync(media.picture('first.png')).toString('base64');
   const { baseUrl } = await openTestProvider(context, (_, response) =>
     answerJson(response, { data: [{ b64_json: picture }] }),
@@ -31,8 +31,6 @@ test('from an empty canvas over the settings to the first picture', async (conte
   await page.keyboard.type('a fox in the snow');
   await press(action('canvas.image-node.first-model'));
   await press(action('canvas.composer.more-models'));
-  await press(action('settings.generation-model.edit'));
-  await press('.settings-dialog button ::-p-text(Cloud)');
   await press(action('settings.route.provider'));
   await press('[role="option"] ::-p-text(OpenAI)');
   await press(action('settings.media-provider.apiKey'));
@@ -42,8 +40,7 @@ test('from an empty canvas over the settings to the first picture', async (conte
   await address!.type(baseUrl);
   await takeShot(page, 'first-cloud-key');
   await press(action('settings.route.confirm'));
-  await page.waitForSelector(action('settings.generation-model.edit'));
-  await press(action('settings.close'));
+  await page.waitForSelector('.settings-dialog', { hidden: true });
   await press(`${action('canvas.image-node.generate')}:enabled`);
   await page.waitForSelector('.native-canvas-active img');
   await takeShot(page, 'first-cloud-picture');

@@ -37,12 +37,9 @@ for (const [language, locale, saveAsFile] of [
     await press('canvas.start.image');
     await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
     await page.keyboard.type('a fox in the snow');
+    // Without ComfyUI nothing is offered that would fail, but the way to where its folder is chosen.
     await press('canvas.image-node.first-model');
-    await page.locator(action('canvas.composer.model')).click();
-    await press('canvas.image-node.generate');
-
-    // Without ComfyUI the card says so, and leads to where its folder is chosen.
-    await page.locator('.generation-failure .ui-text-link').click();
+    await press('canvas.composer.set-up-comfyui');
     const folder = await page.waitForSelector(action('settings-comfyui-root'));
     await folder!.type(setup.folder);
     await page.keyboard.press('Enter');
@@ -60,6 +57,8 @@ for (const [language, locale, saveAsFile] of [
     await shoot('ready');
     await press('settings.close');
 
+    await press('canvas.image-node.first-model');
+    await press('canvas.composer.model');
     await press('canvas.image-node.generate');
     const picture = await until(() => page.$('.native-canvas-active img'), 'the picture');
     await until(

@@ -19,6 +19,8 @@ export interface GenerationModelOption {
   readonly detail?: Said;
   /** Of the files that are still to be fetched. */
   readonly missingBytes?: number;
+  /** It runs on ComfyUI, and there is none. */
+  readonly lacksComfy?: boolean;
   readonly category: CloudMediaKind;
   readonly providerId: string;
   readonly origin: 'local' | 'configured';

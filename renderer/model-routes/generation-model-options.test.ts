@@ -79,6 +79,28 @@ test('the menu offers what can run here, by names that people know, and the rest
   assert.equal(options[0]!.product?.configurationDigest, 'd');
 });
 
+test('without ComfyUI, what runs on it comes after all that needs none, and says what it lacks', () => {
+  const offered = (lacksComfy: boolean) =>
+    buildGenerationModelOptions(
+      [model('fox.safetensors')],
+      '',
+      ['bfl'],
+      [workflow('My fox')],
+      undefined,
+      undefined,
+      {
+        lacksComfy,
+      },
+    ).map((option) => [option.id, option.lacksComfy]);
+  assert.deepEqual(offered(false)[1], ['workflow:user:My fox.json', undefined]);
+  assert.deepEqual(offered(true), [
+    ['id of fox.safetensors', undefined],
+    ['flux-2-pro', undefined],
+    ['flux-kontext-pro', undefined],
+    ['workflow:user:My fox.json', true],
+  ]);
+});
+
 test('what comes with the application is offered once, by its own name', () => {
   const shipped = {
     ...workflow('text-to-image'),

@@ -58,7 +58,7 @@ export function buildGenerationModelOptions(
   nativeImageCatalog?: NativeImageCatalog,
   productRegistry?: ModelProductRegistryCatalog,
   /** The products that come with the application, and run on whatever models are here. */
-  { allowLegacyBundles = false, hasNativeSpeech = false } = {},
+  { allowLegacyBundles = false, hasNativeSpeech = false, lacksComfy = false } = {},
 ): GenerationModelOption[] {
   const choices = [
     ...productChoices(productRegistry),
@@ -70,7 +70,8 @@ export function buildGenerationModelOptions(
     ...cloudChoices(configuredProviderIds),
     ...ownCloudChoice(cloudModel, configuredProviderIds),
   ];
-  return [...choices.filter(({ canRun }) => canRun), ...choices.filter(({ canRun }) => !canRun)].map(
+  const known = lacksComfy ? choices.map(withoutComfy) : choices;
+  return [...known.filter(({ canRun }) => canRun), ...known.filter(({ canRun }) => !canRun)].map(
     ({ option }) => option,
   );
 }
@@ -83,7 +84,7 @@ export function catalogModelOptions(
   const known = built.get(catalog);
   if (known?.cloudModel === cloudModel) return known.options;
   const { models, configuredProviderIds, workflows, nativeImageCatalog, productRegistry } = catalog;
-  const { localStatus, hasNativeSpeech } = catalog;
+  const { localStatus, hasNativeSpeech, lacksComfy } = catalog;
   const options = buildGenerationModelOptions(
     models,
     cloudModel,
@@ -91,7 +92,7 @@ export function catalogModelOptions(
     workflows,
     nativeImageCatalog,
     productRegistry,
-    { allowLegacyBundles: localStatus === 'ready', hasNativeSpeech },
+    { allowLegacyBundles: localStatus === 'ready', hasNativeSpeech, lacksComfy },
   );
   built.set(catalog, { cloudModel, options });
   return options;
@@ -101,6 +102,12 @@ const built = new WeakMap<
   ModelCatalogState,
   { cloudModel: string; options: readonly GenerationModelOption[] }
 >();
+
+function withoutComfy(choice: Choice): Choice {
+  const { option } = choice;
+  if (option.providerId !== 'comfyui') return choice;
+  return { option: { ...option, detail: '需要 ComfyUI', lacksComfy: true }, canRun: false };
+}
 
 const isMediaKind = (kind: unknown): kind is CloudMediaKind => mediaKinds.media.some((each) => each === kind);
 

@@ -7,7 +7,7 @@ import {
   withPrompt,
   withSizeNode,
 } from '../settings-dialog/generation-models/cloud-workflow-import.ts';
-import { deriveLegacyMediaRoutes, validateMediaRoutes } from './media-route-rules.ts';
+import { deriveLegacyMediaRoutes, firstRoute, validateMediaRoutes } from './media-route-rules.ts';
 
 const local = (modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({
   source: 'local',
@@ -48,6 +48,13 @@ test('a choice that can’t generate is named before the settings are saved', ()
       problems(kind, route),
       expected.map((code) => `${kind}:${code}`),
     );
+  }
+});
+
+test('who adds a service begins with one that wants nothing but a key', () => {
+  for (const kind of ['image', 'video', 'audio'] as const) {
+    const mediaRoutes = { [kind]: firstRoute('cloud', kind, [])! };
+    assert.deepEqual([Boolean(mediaRoutes[kind]), validateMediaRoutes({ mediaRoutes })], [true, []], kind);
   }
 });
 

@@ -105,7 +105,13 @@ export function firstRoute(
     const offer = localOffers(options, kind).find((option) => isMeant(option.providerId));
     return offer && mediaRouteFromOption(offer);
   }
-  const provider = cloudProvidersFor(kind).find(({ id }) => isMeant(id));
-  const model = provider && producing(provider, kind)[0];
-  return model && { source, providerId: provider.id, modelId: model.id };
+  const routes = cloudProvidersFor(kind)
+    .filter(({ id }) => isMeant(id))
+    .flatMap((provider): MediaRoute[] =>
+      producing(provider, kind)
+        .slice(0, 1)
+        .map(({ id }) => ({ source, providerId: provider.id, modelId: id })),
+    );
+  // Who has just begun has a key at most.
+  return routes.find((route) => routeProblems(route, kind).length === 0) ?? routes[0];
 }

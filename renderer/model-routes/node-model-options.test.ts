@@ -4,9 +4,11 @@ import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider
 import type { CloudWorkflowConfig } from '../../config/contracts/cloud-workflow/binding.ts';
 import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import type { ProductMode } from '../../config/contracts/models/model-product.ts';
+import { testBackend } from '../backend/test-backend.ts';
 import { translateText } from '../i18n/translate.ts';
 import type { ConnectedMediaReference } from '../media/connected-media-inputs.ts';
 import type { GenerationModelOption, NodeModelProduct } from '../media-actions/generation-model-option.ts';
+import { mediaModelRoutesStoreFor } from '../settings/chosen-media-routes.ts';
 import { summarizeNodeModelOptions } from './node-model-options.ts';
 
 const cloud = (modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({
@@ -52,6 +54,22 @@ test('the menu says which model makes the node, also one that this machine lacks
   const missing = summary('video', cloud('gone'), [ray]);
   assert.equal(missing.mediaModelOptions[0]!.detail, '当前项目视频模型');
   assert.equal(missing.select('gone', []), undefined);
+});
+
+test('without ComfyUI, a card keeps the model that was chosen for it, but begins with none that would fail', async (context) => {
+  const route: MediaRoute = { source: 'local', providerId: 'comfyui', modelId: 'sdxl' };
+  const mediaModelRoutes = { lastUsed: { image: route } };
+  const localBackend = testBackend({ comfyConnectionRead: async () => ({ mediaModelRoutes }) });
+  Object.assign(globalThis, { window: { localBackend } });
+  context.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  await mediaModelRoutesStoreFor(localBackend).refresh();
+  const known = { category: 'image', providerId: 'comfyui', origin: 'local' } as const;
+  const idsOf = (own: MediaRoute | undefined, lacksComfy: boolean) =>
+    summary('image', own, [option('sdxl', { ...known, lacksComfy })]).mediaModelId;
+  assert.deepEqual(
+    [idsOf(undefined, false), idsOf(undefined, true), idsOf(route, true)],
+    ['sdxl', '', 'sdxl'],
+  );
 });
 
 test('a cloud workflow is offered wherever a route brings it along', () => {

@@ -27,6 +27,7 @@ import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import {
   mediaRouteFromOption,
   modelOptionMatchesRoute,
+  nodeOwnMediaRoute,
   type RoutedNode,
   resolveNodeMediaRoute,
 } from './media-routes.ts';
@@ -59,7 +60,12 @@ export function summarizeNodeModelOptions(
   settings: CanvasSettings,
   models: readonly GenerationModelOption[],
 ): ModelOptionSummary {
-  const route = resolveNodeMediaRoute(node, settings, category);
+  const resolved = resolveNodeMediaRoute(node, settings, category);
+  const lacksComfy = models.some(
+    (option) => option.lacksComfy && modelOptionMatchesRoute(option, resolved, models),
+  );
+  // What its user has chosen stays. What was only used last would fail.
+  const route = lacksComfy && !nodeOwnMediaRoute(node) ? undefined : resolved;
   const routeOfCanvas = completeMediaRoute(objectOf(settings.mediaRoutes)[category]);
   const chosen = completeMediaRoute(currentMediaModelRoutes()?.selection?.[category]);
   const options = [routeOfCanvas, chosen, route].reduce<readonly GenerationModelOption[]>(
@@ -78,7 +84,7 @@ export function summarizeNodeModelOptions(
   if (route && !matching && !isPendingMusic) offered.unshift(missingModel(route, category));
 
   const current = matching ?? offered.find(({ id }) => id === route?.modelId);
-  const nothingChosen = options.length > 0 ? '选择模型' : '请添加模型';
+  const nothingChosen = options.some((option) => !option.lacksComfy) ? '选择模型' : '请添加模型';
   return {
     mediaModelId: current?.id ?? route?.modelId ?? '',
     mediaModelLabel: isPendingMusic

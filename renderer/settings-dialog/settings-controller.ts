@@ -58,6 +58,7 @@ export interface SettingsForm {
 export interface SettingsState {
   activeCategory: SettingsSectionId;
   mediaKind: string;
+  mediaSource: SettingsOpening['mediaSource'];
   draft: SettingsDraft;
   feedback: Partial<Record<FeedbackLine, Feedback>>;
   /** Of what was changed since the dialog opened. */
@@ -147,11 +148,12 @@ const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is 
 
 export function createSettingsController(
   { appearance, application, backend, projectMemory, onClose }: SettingsCollaborators,
-  { category = 'general', mediaKind = 'image' }: SettingsOpening = {},
+  { category = 'general', mediaKind = 'image', mediaSource }: SettingsOpening = {},
 ): SettingsController {
   const state = createStore<SettingsState>(() => ({
     activeCategory: category,
     mediaKind,
+    mediaSource,
     draft: deriveLegacyMediaRoutes({
       ...DESKTOP_DEFAULTS,
       ...application.current(),

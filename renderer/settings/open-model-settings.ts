@@ -6,7 +6,7 @@ export function openLanguageModels(): void {
   window.dispatchEvent(new Event(OPEN_LANGUAGE_MODELS_EVENT));
 }
 
-/** There they can be fetched as well. */
-export function openGenerationModels(mediaKind?: string): void {
-  window.dispatchEvent(new CustomEvent(OPEN_GENERATION_MODELS_EVENT, { detail: { mediaKind } }));
+/** There they can be fetched as well. With a source, one is chosen there at once. */
+export function openGenerationModels(mediaKind?: string, source?: 'cloud'): void {
+  window.dispatchEvent(new CustomEvent(OPEN_GENERATION_MODELS_EVENT, { detail: { mediaKind, source } }));
 }

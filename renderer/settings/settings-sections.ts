@@ -35,4 +35,6 @@ export type SettingsSectionId = (typeof SETTINGS_SECTIONS)[number]['id'];
 export interface SettingsOpening {
   category?: SettingsSectionId;
   mediaKind?: string;
+  /** Somebody comes for a model from there. */
+  mediaSource?: 'cloud';
 }

@@ -184,6 +184,7 @@ function MediaModels({ kind, close }: { kind: CloudMediaKind; close: () => void 
     // Its files have to be fetched first, or it wants to know more.
     const isReady =
       option.missingBytes === undefined &&
+      !option.lacksComfy &&
       validateMediaRoutes({ mediaRoutes: { [kind]: route } }).length === 0;
     if (!isReady) return toSettings();
     close();

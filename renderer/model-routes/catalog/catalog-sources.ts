@@ -1,5 +1,6 @@
 // Where the picture of what can generate media comes from. Every source answers in its own time.
 import type { WorkflowCatalogEntry } from '../../../config/contracts/agents/workflow-catalog.ts';
+import type { ComfyState } from '../../../config/contracts/comfy/comfy-state.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ModelCatalogConfig } from '../../../config/contracts/models/catalog-config.ts';
 import type { NativeImageCatalog } from '../../../config/contracts/models/native-image-catalog.ts';
@@ -17,6 +18,8 @@ export interface ModelCatalogState {
   /** The cloud providers that have a key. */
   readonly configuredProviderIds: readonly string[];
   readonly workflows: readonly WorkflowCatalogEntry[];
+  /** None runs, and there is none to start. */
+  readonly lacksComfy?: boolean;
   readonly nativeImageCatalog?: NativeImageCatalog;
   /** Another one after every change. */
   readonly version: number;
@@ -33,6 +36,7 @@ export type ModelCatalogSources = Partial<
     | 'mediaProviderSettings'
     | 'workflowCatalog'
     | 'codexImageCatalog'
+    | 'comfyState'
   >
 >;
 
@@ -43,6 +47,9 @@ export function hasNativeSpeech(
   const { status, effectiveConfiguration } = catalog?.config?.audioClone ?? {};
   return status === 'valid' || Boolean(effectiveConfiguration);
 }
+
+/** Where nobody can tell, its run says what it lacks. */
+export const lacksComfy = (comfy: Partial<ComfyState> | undefined): boolean => comfy?.state === 'not-found';
 
 /** Tells each answer as it arrives, a failed one as an empty one, until it is cancelled. */
 export function subscribeGenerationModelCatalogs(
@@ -74,6 +81,7 @@ export function subscribeGenerationModelCatalogs(
     configuredProviderIds: settings?.configuredProviderIds ?? [],
   }));
   void ask(sources.workflowCatalog, (catalog) => ({ workflows: catalog?.workflows ?? [] }));
+  void ask(sources.comfyState, (comfy) => ({ lacksComfy: lacksComfy(comfy) }));
   void ask(sources.codexImageCatalog, (nativeImageCatalog = { models: [] }) => ({ nativeImageCatalog }));
   return () => {
     isCancelled = true;

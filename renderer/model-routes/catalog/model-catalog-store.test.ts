@@ -68,6 +68,23 @@ test('it loads for those who watch, and only what they need', async () => {
   assert.deepEqual(asked, []);
 });
 
+test('whoever comes back to the window with the ComfyUI that he lacked finds its models', async () => {
+  const comfy = { state: 'not-found' };
+  const { store, page, asked } = watched({ comfyState: async () => comfy as never });
+  const off = store.subscribe(() => undefined);
+  await settled();
+  const known = [store.read().lacksComfy];
+  for (const state of ['not-found', 'ready', 'ready']) {
+    comfy.state = state;
+    page.dispatchEvent(new Event('focus'));
+    await settled();
+    known.push(store.read().lacksComfy);
+  }
+  off();
+  assert.deepEqual(known, [true, true, false, false]);
+  assert.equal(asked.filter((name) => name === 'modelCatalog').length, 2);
+});
+
 test('models that could not be read are asked for again by the next who needs them', async () => {
   let loads = 0;
   const catalog = watched({

@@ -60,6 +60,7 @@ const SOURCES = [
   ...FIRST_SOURCES,
   ['workflowCatalog', 'workflows'],
   ['mediaProviderSettings', 'configuredProviderIds'],
+  ['comfyState', 'lacksComfy'],
 ] as const;
 
 export function createModelCatalogStore(
@@ -103,6 +104,8 @@ export function createModelCatalogStore(
       asked.map(([source]) => [source, backend[source]]),
     );
     const awaited = new Set<keyof ModelCatalogState>(asked.map(([, part]) => part));
+    // One in the network may be silent for long.
+    awaited.delete('lacksComfy');
 
     cancelLoad = subscribeGenerationModelCatalogs(sources, (part) => {
       const isOutdated = accepted !== acceptedBefore;
@@ -119,13 +122,23 @@ export function createModelCatalogStore(
     scheduleReload();
   }
 
+  /** Whoever lacked one comes back from where he got or started it. */
+  function lookForComfy(): void {
+    if (!state.lacksComfy) return;
+    subscribeGenerationModelCatalogs({ comfyState: backend.comfyState }, ({ lacksComfy }) => {
+      if (!lacksComfy) scheduleReload();
+    });
+  }
+
   function attach(): () => void {
     for (const name of MODEL_CHANGE_EVENTS) page.addEventListener(name, onChange);
+    page.addEventListener('focus', lookForComfy);
     const off = backend.onModelProductConfigurationChanged((notice) => {
       if (!isMediaRouteNotice(notice)) page.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
     });
     return () => {
       for (const name of MODEL_CHANGE_EVENTS) page.removeEventListener(name, onChange);
+      page.removeEventListener('focus', lookForComfy);
       off();
       clearTimeout(scheduled);
       scheduled = undefined;

@@ -8,7 +8,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
-import { hasNativeSpeech } from '../catalog/catalog-sources.ts';
+import { hasNativeSpeech, lacksComfy } from '../catalog/catalog-sources.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { buildGenerationModelOptions } from '../generation-model-options.ts';
 
@@ -88,10 +88,14 @@ async function openCanvas(ask: Ask, { query }: { query: URLSearchParams }): Prom
 async function readModels(ask: Ask): Promise<unknown> {
   const catalog = await ask('modelCatalog');
   const orEmpty = (method: string) => ask(method).catch((): JsonObject => ({}));
-  const [providers, workflows, pictures] = await Promise.all([
+  const [providers, workflows, pictures, comfy] = await Promise.all([
     orEmpty('mediaProviderSettings'),
     orEmpty('workflowCatalog'),
     orEmpty('codexImageCatalog'),
+    orEmpty('comfyConnectionRead').then(({ inferenceServiceMode }) =>
+      // One in the network may be silent for long.
+      inferenceServiceMode === 'remote-comfyui' ? undefined : orEmpty('comfyState'),
+    ),
   ]);
   const configured = listOf(providers.configuredProviderIds).map(textOf);
   const generationModelOptions = buildGenerationModelOptions(
@@ -101,7 +105,7 @@ async function readModels(ask: Ask): Promise<unknown> {
     listOf(workflows.workflows) as never,
     Array.isArray(pictures.models) ? (pictures as never) : undefined,
     catalog.productRegistry as never,
-    { allowLegacyBundles: true, hasNativeSpeech: hasNativeSpeech(catalog) },
+    { allowLegacyBundles: true, hasNativeSpeech: hasNativeSpeech(catalog), lacksComfy: lacksComfy(comfy) },
   );
   return { ...catalog, generationModelOptions };
 }

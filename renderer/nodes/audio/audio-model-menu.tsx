@@ -6,16 +6,23 @@ import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { declaredAudioModes } from '../../media-generation/voices/audio-models.ts';
 import { knownVoiceCatalog, loadAudioVoiceCatalog } from '../../model-routes/catalog/voice-catalogs.ts';
-import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { MenuRow } from '../../ui/surfaces/menu-row.tsx';
 import type { VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceModes } from '../../voices/voice-selection.ts';
 import { CompactCardContext } from '../composer/compact-card-scope.ts';
+import { waysToMoreModels } from '../composer/ways-to-models.ts';
 import { chosenModePatch } from './chosen-voice-mode.ts';
 
 export type AudioModelOption = Pick<
   GenerationModelOption,
-  'id' | 'label' | 'detail' | 'product' | 'workflowApi' | 'audioGenerationModes'
+  | 'id'
+  | 'label'
+  | 'detail'
+  | 'missingBytes'
+  | 'lacksComfy'
+  | 'product'
+  | 'workflowApi'
+  | 'audioGenerationModes'
 > & { readonly runtimeAuthority?: string };
 
 export interface AudioModelMenuProps {
@@ -74,7 +81,9 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
       data-action-ui-id="canvas.audio-node.model-menu"
     >
       {GROUPS.map(({ mode: groupMode, label, none, offer }) => {
-        const offered = options.filter((option) => modesOf(option).includes(groupMode));
+        const offered = options
+          .filter((option) => modesOf(option).includes(groupMode))
+          .filter(({ id, lacksComfy }) => !lacksComfy || isCompact || id === modelId);
         if (offered.length === 0 && !none) return null;
         return (
           // biome-ignore lint/a11y/useSemanticElements: a fieldset is for a form's own fields
@@ -86,7 +95,7 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
                 label={option.label}
                 detail={option.detail}
                 checked={option.id === modelId && mode === groupMode}
-                disabled={disabled}
+                disabled={disabled || option.lacksComfy}
                 actionId="canvas.composer.model"
                 onClick={() => choose(option, groupMode)}
               />
@@ -104,13 +113,16 @@ export function AudioModelMenu(props: AudioModelMenuProps) {
       {!isCompact && (
         <>
           <hr className="ui-menu-line" />
-          <MenuRow
-            label="配置音频模型"
-            onClick={() => {
-              onClose();
-              openGenerationModels('audio');
-            }}
-          />
+          {waysToMoreModels('audio', props.modelOptions).map(({ id, onSelect, ...row }) => (
+            <MenuRow
+              {...row}
+              key={id}
+              onClick={() => {
+                onClose();
+                onSelect();
+              }}
+            />
+          ))}
         </>
       )}
     </div>

@@ -12,7 +12,6 @@ import {
 import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
-import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
@@ -20,17 +19,19 @@ import { Menu, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { Popover } from '../../ui/surfaces/popover.tsx';
 import type { PopoverSide } from '../../ui/surfaces/popover-placement.ts';
 import { useRowsInPlace } from '../../ui/surfaces/rows-in-place.ts';
+import { openSettings } from '../../ui/text/said-text.tsx';
 import { CompactCardContext } from './compact-card-scope.ts';
 import { ComposerCounterTools } from './composer-counter-tools.tsx';
 import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import { MediaInputExpandButton } from './media-input-expand-button.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
 import { useEarlyOrder } from './use-early-order.ts';
+import { waysToMoreModels } from './ways-to-models.ts';
 import './composer.css';
 
 export type ComposerModelOption = Pick<
   GenerationModelOption,
-  'id' | 'label' | 'detail' | 'origin' | 'missingBytes'
+  'id' | 'label' | 'detail' | 'origin' | 'missingBytes' | 'lacksComfy'
 >;
 
 export interface MediaComposerProps {
@@ -91,9 +92,9 @@ export function MediaComposer(props: MediaComposerProps) {
   const sendLabel = t(props.sendLabel ?? '生成');
   const cannotSend = disabled || busy || props.sendDisabled === true;
   const hasModelMenu = props.modelOptions.length > 0 || props.renderModelMenu !== undefined;
+  const lacksComfy = props.modelOptions.some(({ id, lacksComfy }) => lacksComfy && id === props.modelId);
   const lacksModel =
-    props.sendDisabled === true &&
-    props.modelId === '' &&
+    (lacksComfy || (props.sendDisabled === true && props.modelId === '')) &&
     hasModelMenu &&
     !(disabled || busy || props.isReadingModels);
   const [isChoosingModel, setChoosingModel] = useState(false);
@@ -190,6 +191,23 @@ export function MediaComposer(props: MediaComposerProps) {
         }
       />
       {settings && props.inlineSettings && <div className="composer-settings">{settings}</div>}
+      {lacksComfy && (
+        <div className="composer-notice">
+          <p role="status">{t('这个模型需要 ComfyUI，但没有找到它。')}</p>
+          <div className="composer-notice-ways">
+            <Button
+              size="s"
+              actionId="canvas.composer.missing-comfyui"
+              onClick={() => openSettings('comfyui')}
+            >
+              {t('设置 ComfyUI…')}
+            </Button>
+            <Button size="s" actionId="canvas.composer.other-model" onClick={() => setChoosingModel(true)}>
+              {t('换一个模型')}
+            </Button>
+          </div>
+        </div>
+      )}
       {props.children}
     </div>
   );
@@ -215,10 +233,10 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   const isCompact = useContext(CompactCardContext);
   const trigger = useRef<HTMLButtonElement>(null);
   const close = () => onOpen(false);
-  const entries = useRowsInPlace(isOpen, [
-    ...modelEntries(modelOptions, modelId, onModelChange),
-    ...(isCompact ? [] : waysToMoreModels(kind)),
-  ]);
+  const offered = modelEntries(modelOptions, modelId, isCompact, onModelChange);
+  const ways = isCompact ? [] : waysToMoreModels(kind, modelOptions);
+  const line: MenuEntry[] = offered.length > 0 && ways.length > 0 ? ['-'] : [];
+  const entries = useRowsInPlace(isOpen, [...offered, ...line, ...ways]);
   const modelLabel = isReadingModels && modelId === '' ? '正在读取模型…' : props.modelLabel;
   const surface = {
     open: isOpen,
@@ -248,10 +266,11 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   );
 }
 
-/** Those of this machine first, but at the end what has to be fetched. */
+/** Those of this machine first, but at the end what has to be fetched. Without ComfyUI, one row leads to all that it runs. */
 function modelEntries(
   options: readonly ComposerModelOption[],
   chosen: string,
+  isCompact: boolean,
   onChoose: (modelId: string) => void,
 ): MenuEntry[] {
   const placeOf = ({ origin, missingBytes }: ComposerModelOption) =>
@@ -259,11 +278,13 @@ function modelEntries(
   const groups = (['local', 'configured', 'missing'] as const).map((place) =>
     options
       .filter((option) => placeOf(option) === place)
-      .map(({ id, label, detail }) => ({
+      .filter(({ id, lacksComfy }) => !lacksComfy || isCompact || id === chosen)
+      .map(({ id, label, detail, lacksComfy }) => ({
         id,
         label,
         detail,
         checked: id === chosen,
+        disabled: lacksComfy,
         actionId: 'canvas.composer.model',
         onSelect: () => onChoose(id),
       })),
@@ -272,17 +293,6 @@ function modelEntries(
     .filter((group) => group.length > 0)
     .flatMap((group, index) => (index ? ['-', ...group] : group));
 }
-
-/** A service in the cloud is offered only once somebody has chosen it in the settings. */
-const waysToMoreModels = (mediaKind: string): MenuEntry[] => [
-  '-',
-  {
-    id: 'more-models',
-    label: '更多模型和云端服务…',
-    actionId: 'canvas.composer.more-models',
-    onSelect: () => openGenerationModels(mediaKind),
-  },
-];
 
 function FoldedSettings(props: { summary: string; actionId: string; children: ReactNode }) {
   const { summary, actionId, children } = props;

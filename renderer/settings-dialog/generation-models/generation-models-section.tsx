@@ -27,6 +27,7 @@ import {
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import { CloudWorkflowApiField } from './cloud-workflow-api-field.tsx';
 import { createGenerationModels, type GenerationModels, type LocalService } from './generation-models.ts';
+import { LackingComfyRow } from './lacking-comfy-row.tsx';
 import { MissingModelsSection } from './missing-models-section.tsx';
 import { ModelFoldersSection } from './model-folders-section.tsx';
 import { ModelProductJsonSettings } from './model-product-json-settings.tsx';
@@ -125,6 +126,10 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
   const provider = route ? mediaProviderIn(route.providerId) : undefined;
   const model = provider?.models.find(({ id }) => id === route?.modelId);
   const offers = localOffers(options, kind);
+  const isLacking = offers.some(
+    ({ id, providerId, lacksComfy }) =>
+      lacksComfy && id === route?.modelId && providerId === route.providerId,
+  );
   const providers =
     source === 'local'
       ? [...new Set(offers.map(({ providerId }) => providerId))]
@@ -204,6 +209,7 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
               />
             </SettingsRow>
           )}
+          {isLacking && <LackingComfyRow label="这个模型需要 ComfyUI" />}
           {needsWorkflow && (
             <SettingsRow label="工作流 ID">
               <TextField
@@ -240,7 +246,7 @@ function RouteForm({ models, kind, route, options }: RouteFormProps) {
       )}
       <SettingsFeedback line="generationModels" />
       <div className="settings-actions">
-        <Button type="submit" look="primary" disabled={!route} actionId="settings.route.confirm">
+        <Button type="submit" look="primary" disabled={!route || isLacking} actionId="settings.route.confirm">
           {t('使用此模型')}
         </Button>
       </div>

@@ -54,9 +54,10 @@ export type LocalService = NonNullable<SettingsDraft['inferenceServiceMode']> | 
 export type GenerationModels = ReturnType<typeof createGenerationModels>;
 
 export function createGenerationModels(settings: SettingsController) {
+  const { mediaKind, mediaSource } = settings.state.getState();
   const store: StoreApi<GenerationModelsState> = createStore(() => ({
-    kind: settings.state.getState().mediaKind as CloudMediaKind,
-    pendingRoute: undefined,
+    kind: mediaKind as CloudMediaKind,
+    pendingRoute: mediaSource && firstRoute(mediaSource, mediaKind as CloudMediaKind, []),
     typedCredential: null,
     workflowProblem: null,
     configuredProviderIds: [],
@@ -90,7 +91,9 @@ export function createGenerationModels(settings: SettingsController) {
   const begin = (pendingRoute: MediaRoute | null) => setState({ pendingRoute, workflowProblem: null });
   const closeForm = () => setState({ pendingRoute: undefined, typedCredential: null, workflowProblem: null });
   /** The route as it was when its form was opened. */
-  let opened: MediaRoute | null = null;
+  let opened: MediaRoute | null = getState().pendingRoute ?? null;
+  /** Whoever came for this form alone goes back to his work with the model. */
+  let isForCard = opened !== null;
 
   async function saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
     const { offers, saveMediaProviderCredential: save } = settings.backend();
@@ -129,7 +132,7 @@ export function createGenerationModels(settings: SettingsController) {
     return saveCredential({ providerId: provider.id, apiKey, credentialFields, baseUrl });
   }
 
-  async function confirm(): Promise<void> {
+  async function takePending(): Promise<void> {
     const { kind, pendingRoute, workflowProblem } = getState();
     if (!pendingRoute) return;
     if (workflowProblem) return settings.sayFailure('generationModels', '{reason}', workflowProblem);
@@ -149,7 +152,7 @@ export function createGenerationModels(settings: SettingsController) {
     },
     async save() {
       if (!getState().pendingRoute) return true;
-      await confirm();
+      await takePending();
       const isStored = getState().pendingRoute === undefined;
       if (!isStored) settings.show('generationModels');
       return isStored;
@@ -175,8 +178,10 @@ export function createGenerationModels(settings: SettingsController) {
     openForm(options: readonly GenerationModelOption[]): void {
       const { kind } = getState();
       say('');
+      isForCard = false;
+      const present = options.filter(({ lacksComfy }) => !lacksComfy);
       opened =
-        routes()[kind] ?? firstRoute('local', kind, options) ?? firstRoute('cloud', kind, options) ?? null;
+        routes()[kind] ?? firstRoute('local', kind, present) ?? firstRoute('cloud', kind, options) ?? null;
       begin(opened);
     },
     closeForm,
@@ -197,7 +202,10 @@ export function createGenerationModels(settings: SettingsController) {
       const route = firstRoute(source, kind, options, providerId);
       if (route) begin(route);
     },
-    confirm,
+    async confirm(): Promise<void> {
+      await takePending();
+      if (isForCard && getState().pendingRoute === undefined) await settings.close();
+    },
     /** Takes effect at once, with the program that computes. */
     async chooseLocalService(
       service: LocalService,

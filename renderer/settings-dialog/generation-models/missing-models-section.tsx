@@ -6,6 +6,7 @@ import { DownloadControl } from '../../downloads/download-control.tsx';
 import { useDownloads } from '../../downloads/use-downloads.ts';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
+import { LackingComfyRow } from './lacking-comfy-row.tsx';
 
 /** Those of Fabrio's own tools that need more than the application brings. */
 const TOOLS: Partial<Record<CloudMediaKind, readonly string[]>> = {
@@ -48,6 +49,7 @@ function MissingModels({ kind, options, tools }: MissingRows) {
   if (!getLocalBackend().offers('downloadOffer') || models.length + tools.length === 0) return null;
   return (
     <SettingsGroup title="可以下载">
+      {models.some(({ lacksComfy }) => lacksComfy) && <LackingComfyRow label="以下模型需要 ComfyUI" />}
       {models.map(({ id, label, missingBytes }) => (
         <SettingsRow key={id} label={label}>
           <DownloadControl id={modelDownloadId(id)} bytes={missingBytes} />

@@ -3,6 +3,8 @@ import { useStore } from 'zustand';
 import type { ComfyState, ComfyStateName } from '../../../config/contracts/comfy/comfy-state.ts';
 import { type ForegroundPoll, pollInForeground } from '../../backend/foreground-poll.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useGenerationModelCatalog } from '../../model-routes/catalog/use-model-catalog.ts';
+import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useSettings, useSettingsService } from '../settings-context.tsx';
 import { SettingsRow } from '../widgets.tsx';
@@ -38,6 +40,12 @@ export function ComfyStateRow() {
     poll.current = own;
     return own.dispose;
   }, [backend]);
+  // Somebody has started or installed one meanwhile: the menus of models offer by that.
+  const { lacksComfy } = useGenerationModelCatalog(false);
+  const isMissing = comfy && comfy.state === 'not-found';
+  useEffect(() => {
+    if (isMissing !== null && lacksComfy !== undefined && isMissing !== lacksComfy) tellModelCatalogChanged();
+  }, [isMissing, lacksComfy]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another address or folder was saved
   useEffect(() => poll.current?.wake(), [fields]);
 

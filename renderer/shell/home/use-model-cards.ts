@@ -22,8 +22,8 @@ export function useModelCards(begin: (prompt: string) => void): {
     [catalog],
   );
   const cards = options.map((option): LandingCard => {
-    const { id, label, detail, category, missingBytes } = option;
-    const isMissing = missingBytes !== undefined;
+    const { id, label, detail, category, missingBytes, lacksComfy } = option;
+    const isMissing = missingBytes !== undefined || lacksComfy;
     const title = t(label);
     return {
       id,
@@ -32,7 +32,7 @@ export function useModelCards(begin: (prompt: string) => void): {
       detail: t(MAKES[category] ?? '媒体'),
       actionLabel: isMissing ? '查看' : '使用',
       onActivate() {
-        if (isMissing) return openSettings('generationModels');
+        if (isMissing) return openSettings(lacksComfy ? 'comfyui' : 'generationModels');
         // Where that fails, its name still stands in the words.
         chooseMediaRoute(category, mediaRouteFromOption(option)).catch(() => {});
         begin(t(BEGINNINGS.model, { title: shownTitle(title) }));

@@ -14,9 +14,10 @@ const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => Set
   [OPEN_LANGUAGE_MODELS_EVENT]: () => ({ category: 'agentModels' }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
-  [OPEN_GENERATION_MODELS_EVENT]: ({ mediaKind }) => ({
+  [OPEN_GENERATION_MODELS_EVENT]: ({ mediaKind, source }) => ({
     category: 'generationModels',
     ...(MEDIA_KINDS.includes(mediaKind) && { mediaKind: String(mediaKind) }),
+    ...(source === 'cloud' && { mediaSource: source }),
   }),
   'quillion:open-software-update': () => ({ category: 'softwareUpdate' }),
   [OPEN_SETTINGS_EVENT]: ({ section }) => ({

@@ -16,7 +16,8 @@ type Model = Pick<GenerationModelOption, 'id' | 'label'>;
 export async function offeredModels(ask: Ask, kind?: string): Promise<readonly GenerationModelOption[]> {
   const { generationModelOptions } = objectOf(await ask('/api/models'));
   return (listOf(generationModelOptions) as GenerationModelOption[]).filter(
-    ({ category, missingBytes }) => !missingBytes && (kind === undefined || category === kind),
+    ({ category, missingBytes, lacksComfy }) =>
+      !missingBytes && !lacksComfy && (kind === undefined || category === kind),
   );
 }
 
@@ -47,6 +48,7 @@ export async function withChosenModel(
     objectOf(document.settings),
     await offeredModels(ask, kind),
   );
+  if (mediaModelOptions.length === 0) throw noModel(kind);
   const chosen =
     mediaModelOptions.find(({ id }) => id === wanted) ??
     mediaModelOptions.find(({ label }) => label.toLowerCase() === wanted.toLowerCase());
