@@ -84,26 +84,28 @@ async function openComfySettings(page: Page): Promise<void> {
 /** The page shows how far ComfyUI is, which has to work slowly by then. */
 const seePercent = (page: Page) => until(() => page.$('.media-operation-percent'), 'the percentage');
 
-test('without ComfyUI the node says so, and the settings take its folder', async () => {
+test('without ComfyUI the menu of models leads to where its folder is chosen, and offers its models from then on', async () => {
   const initialDocument = { version: 1, title: 'Snow', nodes: [node('fox'), node('owl', 800)], edges: [] };
   await setup.request('/api/projects', { projectId: PROJECT, initialDocument });
   const page = await showBoard(PROJECT, delayWorkflows);
   // From the card the keyboard goes on to the prompt.
   await page.keyboard.press('Enter');
   await page.keyboard.type('a fox in the snow');
-  await chooseModel(page);
-  await page.locator(action('canvas.image-node.generate')).click();
-  const told = await page.waitForSelector('.generation-failure');
+  await page.locator(`${action('canvas.image-node.first-model')}:enabled`).click();
+  const ways = await page.waitForSelector('.composer-models');
   await takeShot(page, 'missing');
-  const text = await told!.evaluate((panel) => panel.textContent!);
+  const text = await ways!.evaluate((menu) => menu.textContent!);
   assert.match(text, /ComfyUI/);
-  assert.doesNotMatch(text, /unknown|not known|[\u4e00-\u9fff]/i);
-  await openComfySettings(page);
+  assert.doesNotMatch(text, /picture from words|[\u4e00-\u9fff]/);
+  await page.locator(action('canvas.composer.set-up-comfyui')).click();
   await (await page.waitForSelector(action('settings-comfyui-root')))!.type(comfy.root);
   await takeShot(page, 'settings');
   await page.keyboard.press('Enter');
   const saved = () => setup.request('/api/comfyui/managed-root') as Promise<{ root: string }>;
   await until(async () => (await saved()).root === comfy.root, 'the folder of ComfyUI');
+  await page.locator(action('settings.close')).click();
+  await chooseModel(page);
+  await until(async () => (await dataOf('fox')).mediaRoute, 'the model of the card');
   await page.close();
 });
 

@@ -213,6 +213,9 @@ test('a workflow of a cloud service is taken from its file, without the keys in 
   await picker.uploadFile(file);
   await told('已读取');
   await enter('settings.route.workflow', '1907');
+  await press('settings.route.confirm');
+  await told('请填写服务的密钥');
+  await enter('settings.media-provider.apiKey', 'key-of-a-service');
   await shoot('workflow');
   await press('settings.route.confirm');
   // The form, too, names the service; it closes once that is stored.
@@ -232,6 +235,8 @@ test('an image service of one’s own is chosen by its address and model, and ca
   await press('settings.route.provider');
   await page.locator('[role="option"]::-p-text(自己的图像服务)').click();
   await enter('settings.route.own-model', 'painter-of-mine');
+  await enter('settings.media-provider.apiKey', 'key-of-mine');
+  await enter('settings.media-provider.baseUrl', 'https://painter.test');
   await shoot('own-images');
   await press('settings.route.confirm');
   await page.waitForSelector('.settings-body ::-p-text(painter-of-mine)');

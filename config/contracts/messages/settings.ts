@@ -29,7 +29,7 @@ export const SETTINGS_MESSAGES: MessageTable = {
   ],
   AGENT_PROVIDER_BASE_URL_INVALID: [
     '接口地址无效，请填写服务商的 HTTPS 地址；本地服务可使用本机 HTTP 地址。',
-    'Enter the HTTPS address of the service; one of this computer may use HTTP.',
+    'Enter the HTTPS address of the service. What runs on this computer is added by “Add server”.',
   ],
   AGENT_PROVIDER_TOKEN_LIMIT_INVALID: [
     '模型 token 限制无效，最大输出长度不能超过上下文长度。',

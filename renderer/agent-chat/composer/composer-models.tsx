@@ -175,16 +175,16 @@ function ChatModels({ offered, chosen, onChoose, close }: ModelMenuProps & { clo
 function MediaModels({ kind, close }: { kind: CloudMediaKind; close: () => void }) {
   const { generationModelOptions, lastUsedMediaRoutes } = useGenerationModelOptions(NO_SETTINGS);
   const options = generationModelOptions.filter(({ category }) => category === kind);
-  const toSettings = () => {
+  const toSettings = (section = 'generationModels') => {
     close();
-    openSettings('generationModels');
+    openSettings(section);
   };
   const choose = (option: GenerationModelOption) => {
+    if (option.lacksComfy) return toSettings('comfyui');
     const route = mediaRouteFromOption(option);
     // Its files have to be fetched first, or it wants to know more.
     const isReady =
       option.missingBytes === undefined &&
-      !option.lacksComfy &&
       validateMediaRoutes({ mediaRoutes: { [kind]: route } }).length === 0;
     if (!isReady) return toSettings();
     close();
@@ -204,7 +204,7 @@ function MediaModels({ kind, close }: { kind: CloudMediaKind; close: () => void 
           onClick: () => (isChosen ? close() : choose(option)),
         };
       })}
-      settings={{ id: 'settings', label: '生成模型设置…', icon: Settings2, onClick: toSettings }}
+      settings={{ id: 'settings', label: '生成模型设置…', icon: Settings2, onClick: () => toSettings() }}
     />
   );
 }

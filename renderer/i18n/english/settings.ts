@@ -356,6 +356,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '单位为 token': 'In tokens',
   服务商: 'Provider',
   显示在模型列表中: 'Shown in the lists',
+  '选择服务商，或填写其他名称和接口地址': 'Choose a service, or enter another one with its address',
+  获取密钥: 'Get a key',
   接口地址: 'Address',
   'API 密钥': 'Key',
   可不填: 'Optional',

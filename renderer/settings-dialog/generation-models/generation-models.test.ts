@@ -44,6 +44,21 @@ test('choosing what is chosen already keeps the route that was set up', () => {
   assert.equal(pending()?.providerId, 'volcengine-ark');
 });
 
+test('a service without a key is not taken: every card would fail with it', async () => {
+  const settings = createSettingsController({
+    appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
+    application: { current: () => ({}), change() {}, subscribe: () => () => {} },
+    backend: () => testBackend({ saveMediaProviderCredential: async () => ({}) }),
+    onClose() {},
+  });
+  const models = createGenerationModels(settings);
+  models.chooseSource('cloud', []);
+  const chosen = models.store.getState().pendingRoute;
+  await models.confirm();
+  assert.ok(chosen && models.store.getState().pendingRoute === chosen);
+  assert.match(settings.state.getState().feedback.generationModels!.text as string, /密钥/);
+});
+
 test('the form of another kind that is opened while a choice is being stored stays open', async (t) => {
   const stored = Promise.withResolvers<void>();
   const localBackend = {

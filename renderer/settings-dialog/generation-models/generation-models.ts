@@ -116,8 +116,15 @@ export function createGenerationModels(settings: SettingsController) {
   /** True when nothing that was typed for the chosen service is left to be saved. */
   async function saveTypedCredential(): Promise<boolean> {
     const { typedCredential: typed, pendingRoute, configuredProviderIds, providerBaseUrls } = getState();
-    const provider = typed && mediaProviderIn(typed.providerId);
-    if (!provider || provider.id !== pendingRoute?.providerId) return true;
+    const provider = pendingRoute ? mediaProviderIn(pendingRoute.providerId) : undefined;
+    if (provider?.source !== 'cloud') return true;
+    if (typed?.providerId !== provider.id) {
+      const isUsable =
+        configuredProviderIds.includes(provider.id) ||
+        !settings.backend().offers('saveMediaProviderCredential');
+      if (!isUsable) say('请填写服务的密钥。');
+      return isUsable;
+    }
     const { apiKey = '', ...credentialFields } = typed.secrets;
     const isWhole = secretNames(provider).every((name) => typed.secrets[name]?.trim());
     if (!isWhole && !configuredProviderIds.includes(provider.id)) {

@@ -1,5 +1,8 @@
 import { useStore } from 'zustand';
-import type { MediaProvider } from '../../../config/contracts/cloud-media/provider-catalog.ts';
+import {
+  accountPlaceOf,
+  type MediaProvider,
+} from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextField } from '../../ui/controls/field.tsx';
@@ -19,6 +22,7 @@ export function ProviderCredential({
   const t = useTranslate();
   const { configuredProviderIds, providerBaseUrls, typedCredential } = useStore(models.store);
   const { id } = provider;
+  const account = accountPlaceOf(id);
   const typed = typedCredential?.providerId === id ? typedCredential : undefined;
   const secrets = typed?.secrets ?? {};
   const isConfigured = configuredProviderIds.includes(id);
@@ -60,6 +64,11 @@ export function ProviderCredential({
         >
           {t('保存凭据')}
         </Button>
+        {!isConfigured && account && (
+          <a className="ui-text-link" href={`https://${account}`} target="_blank" rel="noreferrer">
+            {t('获取密钥')}
+          </a>
+        )}
         {isConfigured && (
           <Button
             look="quiet"

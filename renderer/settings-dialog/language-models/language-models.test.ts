@@ -8,6 +8,7 @@ import { testBackend } from '../../backend/test-backend.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
+import { KNOWN_SERVICES, withServiceName } from './provider-editor.ts';
 
 const provider = (id: string, more: Partial<AgentProviderPublic> = {}): AgentProviderPublic => ({
   id,
@@ -91,6 +92,30 @@ test('each model keeps what was set for it, and a saved provider answers the age
   chosen.agentProvider = 'mine';
   await models.saveCloudProvider({ makeDefault: false });
   assert.deepEqual(chosen, { ...before, agentProvider: 'mine' });
+});
+
+test('whoever knows only the name of his service and has its key chooses one of its models, and saves', async () => {
+  const { models, editor, sent } = await setUp({
+    probeAgentProvider: async () => ({
+      models: ['one'],
+      modelMetadata: {},
+      reasoningEfforts: ['low'],
+      modelCount: 1,
+    }),
+  });
+  models.addCloudProvider();
+  const name = (text: string) => models.edit((form) => withServiceName(form, text));
+  const [first, second] = KNOWN_SERVICES;
+  for (const label of [first!.label, second!.label]) name(label);
+  assert.equal(editor().cloudBaseUrl, second!.baseUrl);
+  models.edit((form) => ({ ...form, cloudBaseUrl: 'https://mine.example' }));
+  name(first!.label);
+  assert.equal(editor().cloudBaseUrl, 'https://mine.example');
+  await models.save();
+  assert.deepEqual([sent.length, editor().providerModels], [0, ['one']]);
+  models.selectProviderModel('one');
+  await models.save();
+  assert.equal(sent[0]?.model, 'one');
 });
 
 test('a value that is changed in the text of a provider is the one that is saved', async () => {

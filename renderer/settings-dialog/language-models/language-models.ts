@@ -249,7 +249,10 @@ export function createLanguageModels(settings: SettingsController) {
 
   async function save(): Promise<void> {
     const { editor } = getState();
-    if (editor?.json === undefined) return saveCloudProvider();
+    if (editor?.json === undefined) {
+      // Who doesn't know what its models are called chooses one from its list.
+      return editor?.cloudLlmModel === '' ? probeCloudProvider() : saveCloudProvider();
+    }
     try {
       await saveCloudProvider(readProviderJson(editor.json, editor));
     } catch (error) {

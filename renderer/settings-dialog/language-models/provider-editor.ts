@@ -22,6 +22,7 @@ import {
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { withScheme } from '../../../config/contracts/values/with-scheme.ts';
+import languageModelServices from '../../../config/language-model-services.json' with { type: 'json' };
 
 /** An emptied number field has no value. */
 export type ModelForm = Omit<AgentModelSettings, 'contextLength' | 'maxOutputTokens'> & {
@@ -50,6 +51,23 @@ export interface ProviderEditor {
   fallbackReasoningEfforts: readonly string[];
   /** The whole provider as text, in place of the form. */
   json?: string;
+}
+
+/** Nobody knows such an address by heart. */
+export const KNOWN_SERVICES: readonly { readonly label: string; readonly baseUrl: string }[] =
+  languageModelServices.services;
+
+/** A known service brings its address along, unless its user has written one himself. */
+export function withServiceName(editor: ProviderEditor, name: string): ProviderEditor {
+  const service = KNOWN_SERVICES.find(({ label }) => label === name);
+  const isFree =
+    editor.cloudBaseUrl.trim() === '' ||
+    KNOWN_SERVICES.some(({ baseUrl }) => baseUrl === editor.cloudBaseUrl);
+  return {
+    ...editor,
+    cloudModelDisplayName: name,
+    ...(service && isFree && { cloudBaseUrl: service.baseUrl }),
+  };
 }
 
 const PAYLOAD_KEYS: readonly string[] = [...PROVIDER_FIELDS, 'apiKey', 'makeDefault', 'clearCredential'];

@@ -10,7 +10,7 @@ import { SettingsCheckbox, SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { SettingsFeedback } from '../settings-context.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import type { LanguageModels } from './language-models.ts';
-import type { ModelForm, ProviderEditor } from './provider-editor.ts';
+import { KNOWN_SERVICES, type ModelForm, type ProviderEditor, withServiceName } from './provider-editor.ts';
 
 const MODES = [
   { value: 'form', label: '表单' },
@@ -126,7 +126,20 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
   return (
     <>
       <SettingsGroup title="服务商">
-        {text('cloudModelDisplayName', '名称', '显示在模型列表中')}
+        {isLocal || editor.editingProviderId ? (
+          text('cloudModelDisplayName', '名称', '显示在模型列表中')
+        ) : (
+          <SettingsRow label="名称" description="选择服务商，或填写其他名称和接口地址">
+            <EditableSelect
+              label="名称"
+              value={editor.cloudModelDisplayName}
+              options={KNOWN_SERVICES.map(({ label }) => ({ value: label, label }))}
+              placeholder="显示在模型列表中"
+              actionId="settings.agent-provider.cloudModelDisplayName"
+              onChange={(name) => models.edit((current) => withServiceName(current, name))}
+            />
+          </SettingsRow>
+        )}
         {text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://')}
         {text(
           'cloudApiKey',
