@@ -15,7 +15,7 @@ import { tellsOfStop } from '../../agent/answers/chat-turns.ts';
 import { failureTitle } from '../../agent/answers/failure-title.ts';
 import { toldReason, toldRefusal } from '../../agent/answers/provider-refusal.ts';
 import type { QuestionChain } from '../../agent/answers/question-chain.ts';
-import { isRunReason } from '../../agent/conversations/runs/run-card.ts';
+import { isRunReason, WITHOUT_MODEL } from '../../agent/conversations/runs/run-card.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { Spinner } from '../../ui/controls/spinner.tsx';
@@ -113,9 +113,11 @@ function Failure({ data, kind }: { data: JsonObject; kind: 'failure' | 'unknown-
 function FailureNote({ code, reason }: { code: string; reason?: Said }) {
   const t = useTranslate();
   const isStopped = failureTitle(code) === failureTitle('CANCEL');
+  // Whatever the check says of it: nothing could be made.
+  const lacksModel = Object.values(WITHOUT_MODEL).some((told) => told === reason);
   return (
     <div className="chat-failure" data-stopped={isStopped || undefined} role={isStopped ? 'status' : 'alert'}>
-      <strong>{t(failureTitle(code))}</strong>
+      <strong>{t(failureTitle(lacksModel ? 'MEDIA_ROUTE_REQUIRED' : code))}</strong>
       {reason && (
         <p>
           <SaidText said={toldReason(reason, t)} section="agentModels" />

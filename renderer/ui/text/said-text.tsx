@@ -6,7 +6,13 @@ import './said-text.css';
 export const OPEN_SETTINGS_EVENT = 'quillion:open-settings';
 
 /** Those of Fabrio, not of the browser or of a film. */
-const WORDS = /(?<!浏览器|跟踪)(?:模型)?设置中|\bin the (?:model )?settings\b(?! of)/;
+const WORDS =
+  /(?<!浏览器|跟踪)(?:模型)?设置中|\bin the (?:model )?settings\b(?! of)|“(?:设置|Settings) → [^”]+”/;
+/** As a sentence names a page. */
+const PAGES: readonly (readonly [name: RegExp, section: string])[] = [
+  [/→ (?:生成模型|Models)/, 'generationModels'],
+  [/→ (?:语言模型|Language models)/, 'agentModels'],
+];
 const OF_COMFY = /^(?:external_|remote_)?comfy|^inference_adapter|^model_execution_local/i;
 
 export interface SaidTextProps {
@@ -21,6 +27,7 @@ export function SaidText({ said, section = 'generationModels' }: SaidTextProps) 
   const text = t(said);
   const found = WORDS.exec(text);
   if (!found) return text;
+  const named = PAGES.find(([name]) => name.test(found[0]))?.[1];
   const isOfComfy = typeof said !== 'string' && OF_COMFY.test(said.code);
   return (
     <>
@@ -28,7 +35,7 @@ export function SaidText({ said, section = 'generationModels' }: SaidTextProps) 
       <button
         type="button"
         className="ui-text-link"
-        onClick={() => openSettings(isOfComfy ? 'comfyui' : section)}
+        onClick={() => openSettings(named ?? (isOfComfy ? 'comfyui' : section))}
       >
         {found[0]}
       </button>
