@@ -4,9 +4,13 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { lockWrites } from '../local-backend/files/test-write-lock.ts';
+import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationWithModel, seenInChat } from './chat.ts';
 
 test('a first prompt with two files opens a project whose conversation begins with them', async (context) => {
+  const comfy = copyComfyFolder();
+  context.after(() => comfy.remove());
+  process.env.QUILLION_COMFY_ROOT = comfy.root;
   const { endpoint, setup, page } = await applicationWithModel(context);
   const file = (name: string, content: string) => {
     const path = join(setup.folder, name);

@@ -180,19 +180,17 @@ test('a model that lacks a file gets it, whatever breaks off on the way, and mak
   await shot('made');
 });
 
-test('who has no ComfyUI yet is led from “generate” to where its folder is chosen', async (context) => {
+test('who fetches a model without ComfyUI is led to where its folder is chosen', async (context) => {
   for (const name of ['QUILLION_COMFY_ROOT', 'QUILLION_RESOURCE_ROOT', 'HF_ENDPOINT'])
     delete process.env[name];
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
   const page = await setup.open({ look: { language: 'en' } });
   const press = (id: string) => page.locator(`[data-action-ui-id="${id}"]:enabled`).click();
-  await press('canvas.start.image');
-  await page.waitForSelector('[data-action-ui-id="canvas.image-node.prompt"]:focus');
-  await page.keyboard.type('a fox');
-  await press('canvas.image-node.model');
-  await page.locator('[role="menu"] ::-p-text(Stable Diffusion 1.5)').click();
-  await press('canvas.image-node.generate');
+  await press('shell.sidebar.settings');
+  await press('settings-generationModels');
+  await page.waitForSelector('[data-action-ui-id="settings.generation-model.set-up-comfyui"]');
+  await press('download.offer');
   await page.waitForSelector('.download-files');
   await takeShot(page, 'offer-without-comfy');
   await page.locator('[data-action-ui-id="download.dialog"] .ui-text-link').click();

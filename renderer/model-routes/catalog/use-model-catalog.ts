@@ -1,6 +1,10 @@
 import { useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import type { CanvasNode, CanvasSettings } from '../../../config/contracts/canvas-document.ts';
-import type { MediaRouteMap, MediaRouteSettings } from '../../../config/contracts/models/media-routes.ts';
+import type {
+  MediaRoute,
+  MediaRouteMap,
+  MediaRouteSettings,
+} from '../../../config/contracts/models/media-routes.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { mediaModelRoutesStoreFor } from '../../settings/chosen-media-routes.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
@@ -44,6 +48,10 @@ function useMediaRoutes<Part>(read: (routes: MediaRouteSettings | undefined) => 
 /** The models used last, by kind of media. */
 export const useLastUsedMediaRoutes = (): MediaRouteMap =>
   useMediaRoutes((routes) => routes?.lastUsed ?? NO_ROUTES);
+
+/** The model that was chosen in the settings for one kind of media. */
+export const useChosenMediaRoute = (kind: string): MediaRoute | undefined =>
+  useMediaRoutes((routes) => (routes?.selection as Readonly<Record<string, MediaRoute>> | undefined)?.[kind]);
 
 /** A canvas's settings with the models that were chosen for all of them. */
 export function useRoutedSettings(settings: CanvasSettings): CanvasSettings {

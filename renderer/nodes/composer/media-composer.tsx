@@ -26,6 +26,7 @@ import { ComposerPromptInput } from './composer-prompt-input.tsx';
 import { MediaInputExpandButton } from './media-input-expand-button.tsx';
 import { SEND_SHORTCUT } from './send-shortcut.ts';
 import { useEarlyOrder } from './use-early-order.ts';
+import { useModelOfSettings } from './use-model-of-settings.ts';
 import { waysToMoreModels } from './ways-to-models.ts';
 import './composer.css';
 
@@ -234,7 +235,15 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const close = () => onOpen(false);
   const offered = modelEntries(modelOptions, modelId, isCompact, onModelChange);
-  const ways = isCompact ? [] : waysToMoreModels(kind, modelOptions);
+  const awaitModel = useModelOfSettings(kind, modelOptions, onModelChange);
+  const ways = (isCompact ? [] : waysToMoreModels(kind, modelOptions)).map((way) => ({
+    ...way,
+    onSelect() {
+      // A card without a model takes the one that was chosen last by itself.
+      if (modelId !== '') awaitModel();
+      way.onSelect();
+    },
+  }));
   const line: MenuEntry[] = offered.length > 0 && ways.length > 0 ? ['-'] : [];
   const entries = useRowsInPlace(isOpen, [...offered, ...line, ...ways]);
   const modelLabel = isReadingModels && modelId === '' ? '正在读取模型…' : props.modelLabel;
