@@ -6,7 +6,7 @@ const KEY_REQUIRED: Sentence = [
 ];
 const KEY_INVALID: Sentence = [
   '密钥无效或已过期，请在设置中更新。',
-  'The key is not valid any more. Renew it in the settings.',
+  'The service doesn’t accept this key: it is wrong, or has expired. Change it in the settings.',
 ];
 const KEY_DENIED: Sentence = [
   '此密钥没有使用该模型的权限，请检查服务账户。',

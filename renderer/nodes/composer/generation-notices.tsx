@@ -6,6 +6,7 @@ import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { DownloadOfferDialog } from '../../downloads/download-offer-dialog.tsx';
 import { useUnsolved } from '../../downloads/use-downloads.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { mediaKindOfNode } from '../../model-routes/media-routes.ts';
 import { SaidText } from '../../ui/text/said-text.tsx';
 import { holdsGenerationFailure, wasCancelled } from '../media/generation-failure.ts';
 import { NodeGenerationFailure } from '../media/node-generation-failure.tsx';
@@ -41,7 +42,7 @@ export function GenerationNotices({ node, generation }: GenerationNoticesProps) 
       )}
       {failure && failure !== told.current && (
         <p className="composer-failure" role="alert">
-          <SaidText said={failure} />
+          <SaidText said={failure} mediaKind={mediaKindOfNode(node)} />
         </p>
       )}
       {product && (

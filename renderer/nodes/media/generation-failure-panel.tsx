@@ -18,6 +18,8 @@ import './generation-failure-panel.css';
 
 export interface GenerationFailurePanelProps {
   data: NodeData;
+  /** Of what could not be made. */
+  mediaKind?: string;
   readOnly?: boolean;
   onDelete?: () => void;
   onUpdate?: (patch: Stored<NodeData>) => void;
@@ -37,7 +39,7 @@ const ICONS: Readonly<Record<GenerationFailurePresentation['variant'], LucideIco
 
 /** Stands in a card whose generation did not end well. */
 export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
-  const { data, readOnly = false, onDelete, onUpdate, onDismiss, onRetry, onCancel } = props;
+  const { data, mediaKind, readOnly = false, onDelete, onUpdate, onDismiss, onRetry, onCancel } = props;
   const t = useTranslate();
   const [running, setRunning] = useState<'cancel' | 'retry' | null>(null);
   const [failure, setFailure] = useState<Failure | null>(null);
@@ -77,7 +79,7 @@ export function GenerationFailurePanel(props: GenerationFailurePanelProps) {
       <Icon icon={ICONS[told.variant]} size="large" />
       <strong>{t(told.title)}</strong>
       <p>
-        <SaidText said={told.description} />
+        <SaidText said={told.description} mediaKind={mediaKind} />
       </p>
       <DownloadAgainst problem={told.description} />
       {failure && (

@@ -2,6 +2,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { cancelComfyRun } from '../../media-generation/operations/cancel-operation.ts';
+import { mediaKindOfNode } from '../../model-routes/media-routes.ts';
 import { withoutFailure } from './generation-failure.ts';
 import { GenerationFailurePanel } from './generation-failure-panel.tsx';
 
@@ -20,6 +21,7 @@ export function NodeGenerationFailure({ node }: { node: CanvasNode }) {
   return (
     <GenerationFailurePanel
       data={data}
+      mediaKind={mediaKindOfNode(node)}
       readOnly={locked}
       // Beside an earlier result it would read as if it took away the failure, and not the card with all that it holds.
       onDelete={data.assetId ? undefined : remove}

@@ -10,18 +10,22 @@ import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
 
 const MEDIA_KINDS: readonly unknown[] = ['image', 'video', 'audio', '3d'];
 
+const ofKind = (mediaKind: unknown): SettingsOpening =>
+  MEDIA_KINDS.includes(mediaKind) ? { mediaKind: String(mediaKind) } : {};
+
 const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
   [OPEN_LANGUAGE_MODELS_EVENT]: () => ({ category: 'agentModels' }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
   [OPEN_GENERATION_MODELS_EVENT]: ({ mediaKind, source }) => ({
     category: 'generationModels',
-    ...(MEDIA_KINDS.includes(mediaKind) && { mediaKind: String(mediaKind) }),
+    ...ofKind(mediaKind),
     ...(source === 'cloud' && { mediaSource: source }),
   }),
   'quillion:open-software-update': () => ({ category: 'softwareUpdate' }),
-  [OPEN_SETTINGS_EVENT]: ({ section }) => ({
+  [OPEN_SETTINGS_EVENT]: ({ section, mediaKind }) => ({
     category: SETTINGS_SECTIONS.find(({ id }) => id === section)?.id ?? 'general',
+    ...ofKind(mediaKind),
   }),
 };
 

@@ -19,10 +19,12 @@ export interface SaidTextProps {
   said: Said;
   /** Where in the settings it means, unless its code tells. */
   section?: string;
+  /** Of what could not be made. */
+  mediaKind?: string;
 }
 
 /** What was said. Where it sends its reader to the settings, it leads there. */
-export function SaidText({ said, section = 'generationModels' }: SaidTextProps) {
+export function SaidText({ said, section = 'generationModels', mediaKind }: SaidTextProps) {
   const t = useTranslate();
   const text = t(said);
   const found = WORDS.exec(text);
@@ -35,7 +37,7 @@ export function SaidText({ said, section = 'generationModels' }: SaidTextProps) 
       <button
         type="button"
         className="ui-text-link"
-        onClick={() => openSettings(named ?? (isOfComfy ? 'comfyui' : section))}
+        onClick={() => openSettings(named ?? (isOfComfy ? 'comfyui' : section), mediaKind)}
       >
         {found[0]}
       </button>
@@ -44,6 +46,6 @@ export function SaidText({ said, section = 'generationModels' }: SaidTextProps) 
   );
 }
 
-export function openSettings(section: string): void {
-  window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: { section } }));
+export function openSettings(section: string, mediaKind?: string): void {
+  window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: { section, mediaKind } }));
 }
