@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import {
   SETTINGS_SECTIONS,
@@ -13,6 +14,7 @@ import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useFocusTrap, useInitialFocus, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
 import { usePresence } from '../ui/surfaces/presence.ts';
 import { Scrim } from '../ui/surfaces/scrim.tsx';
+import { OPEN_SETTINGS_EVENT } from '../ui/text/said-text.tsx';
 import {
   createSettingsController,
   type SettingsCollaborators,
@@ -45,6 +47,16 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
   const panel = useRef<HTMLDivElement>(null);
   const [controller] = useState(() => createSettingsController(own, own));
   useEffect(() => controller.dispose, [controller]);
+  useEffect(() => {
+    // Something that stands over this dialog may lead to another page of it.
+    const follow = (event: Event) => {
+      const { section } = objectOf((event as CustomEvent<unknown>).detail);
+      const meant = SETTINGS_SECTIONS.find(({ id: each }) => each === section);
+      if (meant) controller.show(meant.id);
+    };
+    window.addEventListener(OPEN_SETTINGS_EVENT, follow);
+    return () => window.removeEventListener(OPEN_SETTINGS_EVENT, follow);
+  }, [controller]);
   useRestoreFocus(isShown);
   useFocusTrap(isShown, panel);
   const close = () => void controller.close();
