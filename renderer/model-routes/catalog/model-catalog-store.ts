@@ -9,6 +9,7 @@ import {
   MODEL_CATALOG_CHANGED_EVENT,
 } from '../../settings/model-catalog-event.ts';
 import {
+  lacksComfy,
   type ModelCatalogSources,
   type ModelCatalogState,
   subscribeGenerationModelCatalogs,
@@ -21,6 +22,8 @@ export type CatalogAnswer = Pick<ModelCatalogView, 'models' | 'productRegistry'>
 export interface ModelCatalogStore {
   read(): ModelCatalogState;
   readNativeImageCatalog(): void;
+  /** Whether there is a ComfyUI now, where there was none. */
+  lookForComfy(): Promise<boolean>;
   /** Takes a catalogue that another part of the page has just read. */
   accept(catalog: CatalogAnswer, modelConfiguration?: ModelProductRegistrySnapshot): void;
   subscribe(listener: () => void): () => void;
@@ -122,23 +125,23 @@ export function createModelCatalogStore(
     scheduleReload();
   }
 
-  /** Whoever lacked one comes back from where he got or started it. */
-  function lookForComfy(): void {
-    if (!state.lacksComfy) return;
-    subscribeGenerationModelCatalogs({ comfyState: backend.comfyState }, ({ lacksComfy }) => {
-      if (!lacksComfy) scheduleReload();
-    });
+  async function lookForComfy(): Promise<boolean> {
+    if (!state.lacksComfy || lacksComfy(await backend.comfyState())) return false;
+    scheduleReload();
+    return true;
   }
+  /** Whoever lacked one comes back from where he got or started it. */
+  const onReturn = () => void lookForComfy().catch(() => undefined);
 
   function attach(): () => void {
     for (const name of MODEL_CHANGE_EVENTS) page.addEventListener(name, onChange);
-    page.addEventListener('focus', lookForComfy);
+    page.addEventListener('focus', onReturn);
     const off = backend.onModelProductConfigurationChanged((notice) => {
       if (!isMediaRouteNotice(notice)) page.dispatchEvent(new Event(MODEL_CATALOG_CHANGED_EVENT));
     });
     return () => {
       for (const name of MODEL_CHANGE_EVENTS) page.removeEventListener(name, onChange);
-      page.removeEventListener('focus', lookForComfy);
+      page.removeEventListener('focus', onReturn);
       off();
       clearTimeout(scheduled);
       scheduled = undefined;
@@ -187,6 +190,8 @@ export function createModelCatalogStore(
         apply(part);
       });
     },
+
+    lookForComfy,
 
     accept({ models, productRegistry }, modelConfiguration) {
       if (isOlder(productRegistry, state.productRegistry)) return;

@@ -5,6 +5,7 @@ import type {
   MediaRouteMap,
   MediaRouteSettings,
 } from '../../../config/contracts/models/media-routes.ts';
+import { pollInForeground } from '../../backend/foreground-poll.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { mediaModelRoutesStoreFor } from '../../settings/chosen-media-routes.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
@@ -38,6 +39,12 @@ export function useNativeImageCatalog(enabled: boolean): void {
     window.addEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
     return () => window.removeEventListener(MODEL_CATALOG_CHANGED_EVENT, store.readNativeImageCatalog);
   }, [enabled, store]);
+}
+
+/** While somebody waits for it: one that was just started takes a while. */
+export function useComfySearch(enabled: boolean): void {
+  const store = currentStore();
+  useEffect(() => (enabled ? pollInForeground(store.lookForComfy).dispose : undefined), [enabled, store]);
 }
 
 function useMediaRoutes<Part>(read: (routes: MediaRouteSettings | undefined) => Part): Part {

@@ -12,6 +12,7 @@ import {
 import { NodeToolbarScopeContexts } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
+import { useComfySearch } from '../../model-routes/catalog/use-model-catalog.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
@@ -192,24 +193,28 @@ export function MediaComposer(props: MediaComposerProps) {
         }
       />
       {settings && props.inlineSettings && <div className="composer-settings">{settings}</div>}
-      {lacksComfy && (
-        <div className="composer-notice">
-          <p role="status">{t('这个模型需要 ComfyUI，但没有找到它。')}</p>
-          <div className="composer-notice-ways">
-            <Button
-              size="s"
-              actionId="canvas.composer.missing-comfyui"
-              onClick={() => openSettings('comfyui')}
-            >
-              {t('设置 ComfyUI…')}
-            </Button>
-            <Button size="s" actionId="canvas.composer.other-model" onClick={() => setChoosingModel(true)}>
-              {t('换一个模型')}
-            </Button>
-          </div>
-        </div>
-      )}
+      {lacksComfy && <MissingComfy onOther={() => setChoosingModel(true)} />}
       {props.children}
+    </div>
+  );
+}
+
+function MissingComfy({ onOther }: { onOther: () => void }) {
+  const t = useTranslate();
+  const isCompact = useContext(CompactCardContext);
+  return (
+    <div className="composer-notice">
+      <p role="status">{t('这个模型需要 ComfyUI，但没有找到它。')}</p>
+      <div className="composer-notice-ways">
+        {!isCompact && (
+          <Button size="s" actionId="canvas.composer.missing-comfyui" onClick={() => openSettings('comfyui')}>
+            {t('设置 ComfyUI…')}
+          </Button>
+        )}
+        <Button size="s" actionId="canvas.composer.other-model" onClick={onOther}>
+          {t('换一个模型')}
+        </Button>
+      </div>
     </div>
   );
 }
@@ -235,6 +240,8 @@ function ModelChoice({ actionId, isOpen, onOpen, ...props }: ModelChoiceProps) {
   const trigger = useRef<HTMLButtonElement>(null);
   const close = () => onOpen(false);
   const offered = modelEntries(modelOptions, modelId, isCompact, onModelChange);
+  const lacking = modelOptions.filter(({ lacksComfy }) => lacksComfy);
+  useComfySearch(lacking.length > 0 && (isOpen || lacking.some(({ id }) => id === modelId)));
   const awaitModel = useModelOfSettings(kind, modelOptions, onModelChange);
   const ways = (isCompact ? [] : waysToMoreModels(kind, modelOptions)).map((way) => ({
     ...way,
