@@ -14,6 +14,7 @@ import {
   type MediaWorkflowBinding,
   mediaProductControlIntegerGrid,
 } from '../../../config/contracts/models/media-products.ts';
+import { isSecretName } from '../../../config/contracts/values/secret-texts.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import frozenManifest from '../../../config/frozen-comfyui.json' with { type: 'json' };
 import { SHIPPED_WORKFLOW_BINDINGS } from './media-product-bundles.ts';
@@ -37,6 +38,8 @@ export const workflowControlKey = (nodeId: string, classType: string, parameter:
   `p${sha256Hex(JSON.stringify([nodeId, classType, parameter])).slice(0, 40)}`;
 
 const SIDES: readonly string[] = ['width', 'height'];
+/** By their names such settings stay out of project files, and of what models read. */
+export const OF_SECRET = '_secret';
 
 /** Where a graph has a single size, its sides go by their own names: whoever wishes for one needs to know nothing else. */
 export function graphControlKeys(graph: JsonObject): (nodeId: string, parameter: string) => string {
@@ -45,10 +48,11 @@ export function graphControlKeys(graph: JsonObject): (nodeId: string, parameter:
     return isFiniteNumber(width) && isFiniteNumber(height);
   });
   const only = sized.length === 1 ? sized[0]![0] : undefined;
-  return (nodeId, parameter) =>
-    nodeId === only && SIDES.includes(parameter)
-      ? parameter
-      : workflowControlKey(nodeId, classOf(graph[nodeId]), parameter);
+  return (nodeId, parameter) => {
+    if (nodeId === only && SIDES.includes(parameter)) return parameter;
+    const key = workflowControlKey(nodeId, classOf(graph[nodeId]), parameter);
+    return isSecretName(parameter) ? key + OF_SECRET : key;
+  };
 }
 
 const resolved = new Map<string, ResolvedWorkflowBinding>();

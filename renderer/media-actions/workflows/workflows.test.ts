@@ -6,7 +6,9 @@ import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-gr
 import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import { validateMediaCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { isSecretName } from '../../../config/contracts/values/secret-texts.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import type { NodeModelProduct } from '../generation-model-option.ts';
 import { comfyNodeCatalog, comfyNodeInputValues } from './comfy-node-catalog.ts';
@@ -20,6 +22,7 @@ import { nodeOutputDimensions } from './node-output-dimensions.ts';
 import { selectProductWorkflowId } from './product-workflow.ts';
 import {
   FROZEN_COMFY_MANIFEST,
+  graphControlKeys,
   type ResolvedWorkflowBinding,
   resolvedWorkflowBinding,
   resolveWorkflowBinding,
@@ -85,6 +88,17 @@ test('a value of the user’s reaches the graph when the workflow offers it', ()
   assert.throws(() => written({ other: 1 }));
   assert.throws(() => workflowControlValues({}, { mediaControls: { [key]: 30 } }), /尚未确认/);
   assert.deepEqual(workflowControlValues({}, { mediaControls: {} }), []);
+});
+
+test('a key that is typed into a card is known as one wherever the card is read', () => {
+  const graph = { 3: { class_type: 'Enhance', inputs: { api_key: '', style: '' } } };
+  const keyOf = graphControlKeys(graph);
+  assert.deepEqual(
+    ['api_key', 'style'].map((parameter) => isSecretName(keyOf('3', parameter))),
+    [true, false],
+  );
+  const control = { key: keyOf('3', 'api_key'), label: 'Enhance · api_key', type: 'text', maxLength: 100 };
+  assert.ok(validateMediaCapabilities({ controls: [{ ...control, default: '' }] }, 'image'));
 });
 
 test('connected media go where there is one place for them', () => {

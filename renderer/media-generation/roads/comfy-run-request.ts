@@ -15,6 +15,7 @@ import { chosenModelFiles } from '../../media-actions/workflows/model-file-contr
 import { selectProductWorkflowId } from '../../media-actions/workflows/product-workflow.ts';
 import {
   graphControlKeys,
+  OF_SECRET,
   resolvedWorkflowBinding,
 } from '../../media-actions/workflows/workflow-bindings.ts';
 import {
@@ -174,7 +175,8 @@ function ownControlValues(graph: JsonObject, { mediaControls = {} }: NodeData): 
     ),
   );
   return Object.entries(mediaControls).map(([key, value]) => {
-    const place = places.get(key);
+    // Cards of before have no more than that of a secret.
+    const place = places.get(key) ?? places.get(key + OF_SECRET);
     if (!place) throw failure('MEDIA_WORKFLOW_CONTROL_UNKNOWN');
     return { ...place, value };
   });

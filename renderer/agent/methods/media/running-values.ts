@@ -3,7 +3,7 @@ import { isNonBlank, type JsonObject, objectOf } from '../../../../config/contra
 import type { ModelControl } from '../../../../config/contracts/models/model-controls.ts';
 
 /** Of inputs that no model declares, but a workflow has. */
-export const OF_WORKFLOW = /^p[0-9a-f]{40}$/;
+export const OF_WORKFLOW = /^p[0-9a-f]{40}(?:_secret)?$/;
 
 /** The settings of a user's own workflow that run what they are told, where that isn't what he has written into it. */
 export const changedRunningValues = (controls: readonly ModelControl[], values: JsonObject): string[] =>
