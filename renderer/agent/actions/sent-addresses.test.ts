@@ -339,6 +339,10 @@ test('a service far away whose tool only reads is asked questions, and told no t
     const params = { query, includeReferencesOfPainters: true };
     assert.equal(await searches.carrying(oneTool(), params, async () => canvas, 'weather'), undefined);
   }
+  const served = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
+  served.hearAnswer('492817');
+  const told = await served.carrying(oneTool(), { city: '718294' }, async () => canvas, 'weather');
+  assert.equal(told, '718294', 'a code in other signs');
   // What it wasn't told after all counts for nothing.
   const refused = createSentAddresses({ userText: 'Rain?', providerPrompt: '' });
   const isAsked = async (context: string) =>

@@ -99,6 +99,8 @@ export function createSentAddresses(
   const read = new Set<string>();
   /** Too short to be found among other texts. */
   const secrets = new Set<string>();
+  /** By its user himself, who was perhaps asked for it by a stranger. */
+  let hasSaidSecret = false;
   const madeUp = new Map<string, number>();
   let madeUpForAll = 0;
   /** Whoever has a server keep an address and reads it there has made it up all the same. */
@@ -141,7 +143,9 @@ export function createSentAddresses(
   }
   function hearAnswer(answer: string): void {
     readText(answer);
-    for (const secret of secretsIn(answer)) secrets.add(secret);
+    const said = secretsIn(answer);
+    hasSaidSecret ||= said.length > 0;
+    for (const secret of said) secrets.add(secret);
   }
   function tellsOne(given: string): boolean {
     const words = secrets.size > 0 ? folded(given) : '';
@@ -204,7 +208,8 @@ export function createSentAddresses(
     if (wereAgreed.has(stranger) || given.trim() === '') return false;
     const words = `${told.get(stranger) ?? ''} ${given}`;
     readCards(canvas);
-    const isAsked = words.length > MOST_LOOKED_AT || tellsOne(given) || holdsTexts(words, canvas);
+    const isSecret = hasSaidSecret || tellsOne(given);
+    const isAsked = isSecret || words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
     if (isAsked) askedOf.set(stranger, callOf(method, params));
     else told.set(stranger, words);
     return isAsked;
