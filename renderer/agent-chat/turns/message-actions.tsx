@@ -2,6 +2,7 @@ import { Check, Copy, GitBranch } from 'lucide-react';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
+import { copiedAnswer } from './copied-answer.ts';
 import { replyTime } from './reply-time.ts';
 
 export interface ChatMessageActionsProps {
@@ -30,7 +31,12 @@ export function ChatMessageActions({ text, createdAt, onFork, canFork = true }: 
         hoverLabel={told}
         tooltipSide="top"
         actionId="chat.copy"
-        onClick={() => void copy(text)}
+        onClick={({ currentTarget }) => {
+          const answer = currentTarget.closest('[data-agent-message-id]');
+          // biome-ignore lint/performance/useDomNodeTextContent: only what is shown counts, line by line
+          const seen = answer?.querySelector<HTMLElement>('.chat-message-body')?.innerText;
+          void copy(seen === undefined ? text : copiedAnswer(text, seen));
+        }}
       />
       {onFork && (
         <IconButton
