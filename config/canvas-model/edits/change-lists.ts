@@ -44,10 +44,23 @@ export function applyNodeChanges(
   if (isReadOnly) return document;
   const mode = canvasModeOf(document);
   let nodes: CanvasNode[] = document.nodes;
-  for (const change of changes) {
+  /** Their ids, while nodes are added. */
+  let known: Set<string> | undefined;
+  const removed = changes.flatMap((change) => (change.type === 'remove' ? [change.id] : []));
+  const onlyRemoves = removed.length === changes.length;
+  if (onlyRemoves) nodes = withoutNodes(document, removed);
+  for (const change of onlyRemoves ? [] : changes) {
+    if (change.type === 'add') {
+      known ??= new Set(nodes.map(({ id }) => id));
+      if (!isValidCanvasNode(change.item) || known.has(change.item.id)) return document;
+      known.add(change.item.id);
+      nodes = [...nodes, change.item];
+      continue;
+    }
     const next = applyNodeChange({ ...document, nodes }, change, mode);
     if (!next) return document;
     nodes = next;
+    known = undefined;
   }
   if (nodes === document.nodes) return document;
   return changedGraph(document, withoutLooseEnds({ ...document, nodes }));
@@ -62,6 +75,9 @@ export function applyEdgeChanges(
   const nodes = nodesById(document);
   const isValid = (edge: CanvasEdge) => isValidCanvasEdge(edge, document.nodes, nodes);
   let edges: CanvasEdge[] = document.edges;
+  const marksOf = (edge: CanvasEdge) => [`id ${edge.id}`, `key ${canvasEdgeKey(edge, nodes)}`];
+  /** Those of all edges, while some are added. */
+  let known: Set<string> | undefined;
   for (const change of changes) {
     if (change.type === 'reset') {
       if (!Array.isArray(change.edges) || !change.edges.every(isValid)) return document;
@@ -69,12 +85,14 @@ export function applyEdgeChanges(
       continue;
     }
     if (change.type === 'add') {
-      const key = canvasEdgeKey(change.item, nodes);
-      const isKnown = edges.some((edge) => edge.id === change.item.id || canvasEdgeKey(edge, nodes) === key);
-      if (isKnown || !isValid(change.item)) return document;
+      known ??= new Set(edges.flatMap(marksOf));
+      const marks = marksOf(change.item);
+      if (marks.some((mark) => known!.has(mark)) || !isValid(change.item)) return document;
+      for (const mark of marks) known.add(mark);
       edges = [...edges, change.item];
       continue;
     }
+    known = undefined;
     if (change.type !== 'remove' && change.type !== 'replace') return document;
     const index = edges.findIndex(({ id }) => id === change.id);
     if (index < 0) return document;
@@ -111,15 +129,11 @@ export function moveCanvasNodes(
 
 function applyNodeChange(
   document: CanvasDocument,
-  change: NodeChange,
+  change: Exclude<NodeChange, { type: 'add' }>,
   mode: CanvasMode,
 ): CanvasNode[] | undefined {
   const { nodes } = document;
   if (change.type === 'select') return nodes;
-  if (change.type === 'add') {
-    const isNew = isValidCanvasNode(change.item) && !nodesById(document).has(change.item.id);
-    return isNew ? [...nodes, change.item] : undefined;
-  }
   if (change.type === 'reset') {
     const isValid =
       Array.isArray(change.nodes) &&
@@ -128,8 +142,7 @@ function applyNodeChange(
   }
   const node = nodesById(document).get(change.id);
   if (change.type === 'remove') {
-    const removed = node ? withDescendants(document, [node.id]) : new Set<string>();
-    return keepAll(nodes, ({ id }) => !removed.has(id));
+    return node ? withoutNodes(document, [node.id]) : nodes;
   }
   if (!node) return undefined;
   const replaceWith = (item: CanvasNode) => nodes.with(nodes.indexOf(node), item);
@@ -150,6 +163,11 @@ function applyNodeChange(
   const isSame = node.size?.width === width && node.size.height === height;
   if (width < MIN_NODE_SIDE || height < MIN_NODE_SIDE || isSame) return nodes;
   return replaceWith(placedNode(node, mode, { size: { width, height } }));
+}
+
+function withoutNodes(document: CanvasDocument, ids: readonly string[]): CanvasNode[] {
+  const removed = withDescendants(document, ids);
+  return keepAll(document.nodes, ({ id }) => !removed.has(id));
 }
 
 function changedGraph(document: CanvasDocument, changed: CanvasDocument): CanvasDocument {

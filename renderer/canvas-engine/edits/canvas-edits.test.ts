@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { groupSelection } from '../../../config/canvas-model/groups/groups.ts';
+import { withGenericPorts } from '../../../config/canvas-model/links/node-ports.ts';
 import { isSoundSuccessor } from '../../../config/canvas-model/validity/canvas-validation.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
@@ -48,6 +49,29 @@ test('a node may join the group that it is linked to, and goes on feeding its me
   const links = shown.document.edges.map(({ sourceNodeId, targetNodeId }) => sourceNodeId + targetNodeId);
   assert.deepEqual(links, ['ca', 'cb']);
   assert.ok(isSoundSuccessor(shown.document, before));
+});
+
+test('thousands of linked nodes are added and deleted at once, without the link that can’t be there', () => {
+  const named = (name: string) => Array.from({ length: 3000 }, (_, index) => node(name + index, index * 200));
+  const chain = (nodes: readonly CanvasNode[]) =>
+    nodes
+      .slice(1)
+      .map(({ id }, index) =>
+        withGenericPorts({ id: `to-${id}`, sourceNodeId: nodes[index]!.id, targetNodeId: id }),
+      );
+  const [before, added] = [named('a'), named('b')];
+  const { shown, edits } = editsOf({ nodes: before, edges: chain(before) });
+  const begun = performance.now();
+  edits.addNodes(added, chain(added));
+  assert.deepEqual([shown.document.nodes.length, shown.document.edges.length], [6000, 5998]);
+  edits.deleteNodes(added.map(({ id }) => id));
+  assert.deepEqual([shown.document.nodes.length, shown.document.edges.length], [3000, 2999]);
+  assert.ok(performance.now() - begun < 5000, `${performance.now() - begun} ms`);
+
+  const [one, other] = [node('one', 0), node('other', 200)];
+  const loop = withGenericPorts({ id: 'loop', sourceNodeId: 'one', targetNodeId: 'one' });
+  edits.addNodes([one, other], [loop, ...chain([one, other])]);
+  assert.equal(shown.document.edges.at(-1)!.id, 'to-other');
 });
 
 test('a group shrinks at once when one inside it is dissolved', () => {

@@ -73,7 +73,11 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
             nodes.map((item) => ({ type: 'add', item })),
           );
           if (added === document) return document;
-          const linked = edges.reduce((next, item) => applyEdgeChanges(next, [{ type: 'add', item }]), added);
+          const links = edges.map((item) => ({ type: 'add' as const, item }));
+          const whole = applyEdgeChanges(added, links);
+          // One that can't be there keeps none of the others away.
+          const linked =
+            whole === added ? links.reduce((next, link) => applyEdgeChanges(next, [link]), added) : whole;
           return fitGroupsToChildren(raiseCovered(linked, nodeIds));
         },
       );
