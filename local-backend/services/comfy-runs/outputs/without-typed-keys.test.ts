@@ -36,3 +36,9 @@ test('nor does a film, whose workflow is a text within a text', () => {
   assert.equal(blankKeys(film), true);
   assert.ok(!film.includes(KEY) && film.includes('a fox'));
 });
+
+test('an even picture or sound holds nobody up, whatever its bytes mean in a text', {
+  timeout: 20_000,
+}, () => {
+  for (const byte of ['\\', '"']) assert.equal(blankKeys(Buffer.alloc(4 * 1024 ** 2, byte)), false);
+});

@@ -11,7 +11,7 @@ const MOST_BYTES = 64 * 1024 ** 2;
 const PNG_START = '\x89PNG\r\n\x1a\n';
 const PNG_TEXTS = ['tEXt', 'iTXt'];
 /** A name and its text. Within another text, their quotes have backslashes. */
-const MEMBER = /(\\*")([\w -]{1,100})\1\s*:\s*\1([^"\\]*[^"\\\s])\1/g;
+const MEMBER = /(?<!\\)(\\{0,7}")([\w -]{1,100})\1\s{0,9}:\s{0,9}\1([^"\\]{0,999}[^"\\\s])\1/g;
 
 export async function stagedWithoutKeys(
   projectId: string,
