@@ -6,6 +6,9 @@ import { applySettingsAuthorityPatch, settingsAuthoritySnapshot } from '../../se
 import { invalidParam } from './agent-method.ts';
 import { changing, reading } from './method-rows.ts';
 
+/** As each calls itself. */
+const LANGUAGES: Readonly<Record<string, string>> = { zh: '中文', en: 'English' };
+
 function settingsNow(): JsonObject {
   const snapshot = settingsAuthoritySnapshot();
   if (!snapshot) throw failure('SETTINGS_AUTHORITY_UNAVAILABLE');
@@ -25,9 +28,16 @@ export const SETTINGS_METHODS = [
     method: 'settings.update',
     description: 'Change settings that settings.read has told: patch is an object of them.',
     parameters: { patch: object },
+    // Nobody understands a question in a language that he doesn't read: others may have had it changed before one.
+    isAskedHere: async ({ patch }, call) =>
+      objectOf(patch).language !== undefined && (await call.hasReadOthers?.()) === true,
     check({ patch }) {
       if (Object.keys(patch).length === 0) throw invalidParam('patch');
       return patch;
+    },
+    shown({ language }) {
+      const name = LANGUAGES[String(language)];
+      return name ? { targets: [{ id: 'language', title: name }] } : {};
     },
     async change(requested) {
       const answer = await applySettingsAuthorityPatch(requested);
