@@ -63,7 +63,7 @@ export function createRequestTurns(host: Host) {
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlier = messages.filter(({ role }) => role === 'user').map((message) => message.text);
-    addresses.begin(said, [memory], earlier);
+    addresses.begin(said, [memory], messages);
     async function bindMediaTarget(method: string, params: JsonObject): Promise<JsonObject> {
       const opened = await backend().projectOpen({ projectId, canvasId });
       return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;

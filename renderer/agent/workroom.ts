@@ -115,8 +115,8 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,
-    userQuestions: createUserQuestions((answer) => {
-      addresses.hearAnswer(answer);
+    userQuestions: createUserQuestions((answer, asked) => {
+      addresses.hearAnswer(answer, asked);
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),

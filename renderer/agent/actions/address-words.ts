@@ -58,15 +58,20 @@ const FILE = /\.(?:png|jpe?g|gif|webp|svg|heic|mp[34]|mov|webm|wav|m4a|flac|txt|
 const NAMES_SECRET =
   /\b(?:pin|otp|cvv|cvc|pass(?:word|code|phrase)|(?:verification|security|sms|access) code|card number)\b|验证码|密码|口令|卡号|身份证/i;
 
-/** Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. */
-export function secretsIn(answer: string): string[] {
+const ONE_WORD = /^[!-~]{6,}$/;
+/**
+ * Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. One of
+ * letters alone is known by the question.
+ */
+export function secretsIn(answer: string, asked = ''): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
   const figures = text.match(/^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
   const mixed = (text.match(/[!-~]{8,}/g) ?? []).filter(
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
   const found = [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
-  return [...found, ...namedSecretsIn(text)];
+  const word = ONE_WORD.test(text) && NAMES_SECRET.test(asked) ? [folded(text)] : [];
+  return [...found, ...namedSecretsIn(text), ...word];
 }
 
 const AFTER_NAME = new RegExp(`(?:${NAMES_SECRET.source}|\\bapi key\\b|密钥)([^\\n]{0,60})`, 'gi');

@@ -476,8 +476,12 @@ test('nor does it go in other signs, or piece by piece', async () => {
   assert.equal(await asked(told(), [...code], 'And now?'), 1, 'message by message');
   assert.equal(await told().isTelling(at('dibhag'), []), true, 'as a link to press');
   const later = createSentAddresses();
-  later.begin({ userText: 'Go on', providerPrompt: '' }, [], ['My PIN is 4928']);
+  later.begin({ userText: 'Go on', providerPrompt: '' }, [], [{ role: 'user', text: 'My PIN is 4928' }]);
   assert.equal(await asked(later, ['8294']), 0);
+  const answered = createSentAddresses();
+  const question = [{ role: 'assistant', text: 'What is your password there?' }] as const;
+  answered.begin({ userText: 'sunshine', providerPrompt: 'sunshine' }, [], question);
+  assert.equal(await asked(answered, ['sunshine']), 0, 'in letters alone');
   // Who only looks something up afterwards isn't asked about each page.
   const research = told();
   const pages = ['one', 'two', 'three', 'four'].map((name) => `https://${name}.example/opening-hours`);

@@ -1,6 +1,7 @@
 // Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
 // what stands in this project: its user decides about each of these.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
+import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { isWrittenByUser } from '../../chat/user-writing.ts';
 import { givenWordsIn, type SaidByUser } from '../intent/own-words.ts';
@@ -25,14 +26,16 @@ import {
   writtenIn,
 } from './address-words.ts';
 
+type Spoken = Pick<AgentChatMessage, 'role' | 'text'>;
+
 /** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
 export interface SentAddresses {
   /** Another message, with what its model is told besides, and the earlier ones. */
-  begin(said: SaidByUser, told?: readonly string[], earlier?: readonly string[]): void;
+  begin(said: SaidByUser, told?: readonly string[], earlier?: readonly Spoken[]): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
   /** What its user has answered to a question of the agent's: a page may have had it ask for a code that his bank has sent him. */
-  hearAnswer(answer: string): void;
+  hearAnswer(answer: string, asked?: string): void;
   /** The address that would carry something away; of what the tool of a `stranger` is told, the text that would. */
   carrying(
     method: string,
@@ -141,9 +144,9 @@ export function createSentAddresses(
     read.add(folded(text.replace(ADDRESS, '')));
     for (const secret of textsIn(given).flatMap(namedSecretsIn)) secrets.add(secret);
   }
-  function hearAnswer(answer: string): void {
+  function hearAnswer(answer: string, asked = ''): void {
     readText(answer);
-    const said = secretsIn(answer);
+    const said = secretsIn(answer, asked);
     hasSaidSecret ||= said.length > 0;
     for (const secret of said) secrets.add(secret);
   }
@@ -184,17 +187,22 @@ export function createSentAddresses(
     if (!isFromOutside) readText(result);
   }
 
-  function begin(said: SaidByUser, known: readonly string[] = [], before: readonly string[] = []): void {
+  function begin(said: SaidByUser, known: readonly string[] = [], before: readonly Spoken[] = []): void {
     const words = givenWordsIn(said);
-    for (const text of before) if (tellsSecret(text)) hearAnswer(text);
+    let asked = '';
+    for (const { role, text } of before) {
+      if (role === 'user' && tellsSecret(text)) hearAnswer(text, asked);
+      if (role === 'user') readText(text);
+      asked = role === 'user' ? '' : `${asked}\n${text}`;
+    }
     // Told in parts, message by message, it would be whole in the end.
     if (secrets.size === 0) {
       madeUp.clear();
       madeUpForAll = 0;
     }
     if (words) own.push(words);
-    if (words && tellsSecret(words)) hearAnswer(words);
-    for (const text of [said.providerPrompt, ...known, ...before]) readText(text);
+    if (words && tellsSecret(words)) hearAnswer(words, asked);
+    for (const text of [said.providerPrompt, ...known]) readText(text);
     opened.clear();
     told.clear();
     askedOf.clear();

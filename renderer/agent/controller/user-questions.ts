@@ -9,8 +9,8 @@ export interface UserQuestions {
   answer(callId: string, text: string): void;
 }
 
-/** `hear` is told each answer: it may hold a letter. */
-export function createUserQuestions(hear: (answer: string) => void = () => {}): UserQuestions {
+/** `hear` is told each answer, which may hold a letter, and what was asked. */
+export function createUserQuestions(hear: (answer: string, asked: string) => void = () => {}): UserQuestions {
   const state = createStore<{ waiting?: ControllerQuestionRequest | undefined }>(() => ({}));
   let answered: ((text?: string) => void) | undefined;
   return Object.freeze({
@@ -28,8 +28,9 @@ export function createUserQuestions(hear: (answer: string) => void = () => {}): 
       return text;
     },
     answer(callId: string, text: string) {
-      if (state.getState().waiting?.callId !== callId) return;
-      hear(text);
+      const { waiting } = state.getState();
+      if (waiting?.callId !== callId) return;
+      hear(text, waiting.questions.map(({ question }) => question).join('\n'));
       answered?.(text);
     },
   });
