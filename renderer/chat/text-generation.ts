@@ -1,4 +1,6 @@
 // Asks the agent to write the text of a node.
+import { isAddedHere } from './user-writing.ts';
+
 export type TextGenerationMode = 'script' | 'plan' | 'prompt';
 
 export interface TextGenerationRequest {
@@ -55,14 +57,22 @@ export function placePutIn(text: string): readonly [from: number, to: number] | 
   return from < 0 || end < from ? undefined : [from, end + PUT_IN[1].length];
 }
 
-export function withoutPutIn(text: string): string {
-  const [from, to] = placePutIn(text) ?? [0, 0];
-  return text.slice(0, from) + text.slice(to);
+const without = (text: string, [from, to]: readonly [number, number] = [0, 0]): string =>
+  text.slice(0, from) + text.slice(to);
+
+export const withoutPutIn = (text: string): string => without(text, placePutIn(text));
+
+/** Where that stands which was put in here: nobody has to read it. */
+export function placeAddedHere(text: string): readonly [from: number, to: number] | undefined {
+  const place = placePutIn(text);
+  return place && isAddedHere(text.slice(...place)) ? place : undefined;
 }
 
 /** What was asked for, without what a button has added for the agent. */
 export const wishOf = (text: string): string =>
-  isTextWish(text) ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n') : withoutPutIn(text);
+  isTextWish(text)
+    ? text.split('\n\n').slice(PREAMBLE.length).join('\n\n')
+    : without(text, placeAddedHere(text));
 
 /** The chat answers while the event is on its way; without an answer none is open. */
 export function dispatchTextGeneration(request: TextGenerationRequest): void {

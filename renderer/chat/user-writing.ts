@@ -12,6 +12,7 @@ const MOST = 1000;
 const PASTED = 'quillion:pasted-texts';
 const BROUGHT = 'quillion:brought-texts';
 const LEFT = 'quillion:left-texts';
+const ADDED = 'quillion:added-texts';
 const MOST_TEXTS = 100;
 /** So many words in a row are no accident. */
 const RUN = 4;
@@ -79,6 +80,16 @@ export function noteLeft(text: string, before: string): void {
   const others = known(LEFT).filter((each) => each !== digest && each !== old);
   remember(LEFT, JSON.stringify([...others, digest].slice(-MOST_TEXTS)));
 }
+
+/** A press of his has added this to a message, for the agent. */
+export function noteAdded(text: string): void {
+  const digest = sha256Hex(text);
+  const others = known(ADDED).filter((each) => each !== digest);
+  remember(ADDED, JSON.stringify([...others, digest].slice(-MOST)));
+}
+
+/** Of what came from others he sees every word. */
+export const isAddedHere = (text: string): boolean => known(ADDED).includes(sha256Hex(text));
 
 /** What he has typed around texts that were pasted or brought. Who changes some words of these makes them no more his own. */
 export function withoutPasted(text: string): string {

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
 import { putIn } from '../../chat/text-generation.ts';
+import { noteAdded } from '../../chat/user-writing.ts';
 import {
   documentPositionAtTextOffset,
   editorDocumentFromTokens,
@@ -33,7 +35,11 @@ test('the field and what is kept of it always say the same', () => {
 test('what a press has put in for the agent is one thing in the field, and whole in the message', () => {
   const [before, added, behind] = ['Use this:\n', putIn('{"layers":[]}', 'Keep the colours.'), '\nIn blue'];
   const text = before + added + behind;
-  const doc = editorDocumentFromTokens([textToken(text)], []);
+  openTypingPage();
+  const shown = () => editorDocumentFromTokens([textToken(text)], []);
+  assert.match(shown().textContent, /layers/, 'it may have come with somebody’s project');
+  noteAdded(added);
+  const doc = shown();
   assert.equal(doc.textContent, 'Use this:\u200BIn blue');
   assert.equal(draftOf(tokensFromEditorDocument(doc)), text);
   for (const offset of [3, before.length, before.length + added.length, text.length])

@@ -11,7 +11,7 @@ import {
   textToken,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import { placePutIn } from '../../chat/text-generation.ts';
+import { placeAddedHere } from '../../chat/text-generation.ts';
 import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
 export const CHIP = 'workspaceReference';
@@ -56,7 +56,7 @@ export const chipOf = (
 
 /** What a press has put in for the agent is no reading for who writes: it shows as one thing, and goes as one. */
 function wordsWithPutIn(text: string): Fragment {
-  const place = placePutIn(text);
+  const place = placeAddedHere(text);
   if (!place) return inlineText(text);
   const attrs = {
     referenceId: '',

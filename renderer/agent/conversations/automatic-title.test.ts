@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { putIn, textGenerationPrompt } from '../../chat/text-generation.ts';
+import { noteAdded } from '../../chat/user-writing.ts';
 import { callByFirstWords } from './automatic-title.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
@@ -19,7 +20,10 @@ function calledAfter(said: string) {
 test('a conversation that a text card begins is called by what its user wants', () => {
   const called = calledAfter(textGenerationPrompt('script', 'A fairy tale'));
   assert.deepEqual(called, { title: 'A fairy tale', source: 'A fairy tale' });
-  const inStyle = calledAfter(`${putIn('{"layers":[]}')}\nA fairy tale`);
+  openTypingPage();
+  const style = putIn('{"layers":[]}');
+  noteAdded(style);
+  const inStyle = calledAfter(`${style}\nA fairy tale`);
   assert.deepEqual(inStyle, called);
 });
 

@@ -7,7 +7,8 @@ import {
   type ComposerTarget,
   sendComposerRequest,
 } from '../../chat/composer-request.ts';
-import { putIn } from '../../chat/text-generation.ts';
+import { placePutIn, putIn } from '../../chat/text-generation.ts';
+import { noteAdded } from '../../chat/user-writing.ts';
 import { pause } from '../../persistence/pause.ts';
 import remoteSources from './motion-remote-sources.json' with { type: 'json' };
 import { presentSkill } from './skill-presentation.ts';
@@ -167,11 +168,14 @@ export async function sendSkillRequestToAgent(
   const target: ComposerTarget =
     projectId && canvasId ? { surface: 'canvas', projectId, canvasId } : { surface: 'current' };
   const about = nodeId ? putIn(`以当前画布节点 ${nodeId} 和其真实输入为上下文。`) : '';
+  const prompt = `使用 $${skillName}\n${about}${text}`;
+  const added = placePutIn(prompt);
+  if (added) noteAdded(prompt.slice(...added));
   const request: ComposerRequest = {
     target,
     nodeId: nodeId || 'capability-market',
     nodeType,
-    prompt: `使用 $${skillName}\n${about}${text}`,
+    prompt,
     ...(submit !== undefined && { submit }),
     ...(attachments.length > 0 && { attachmentFiles: attachments }),
   };
