@@ -10,6 +10,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   停止后续生成: 'Stop after this one',
   '生成哪些内容？': 'What should be made?',
   '更多模型和云端服务…': 'More models and cloud services…',
+  '更多模型…': 'More models…',
   '都已生成。请选择要重新生成的内容。': 'All of it is made. Choose what should be made anew.',
   '生成 {count} 个': 'Make {count}',
   未命名: 'Untitled',

@@ -1,3 +1,4 @@
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { openGenerationModels } from '../../settings/open-model-settings.ts';
 import type { MenuItem } from '../../ui/surfaces/menu.tsx';
@@ -5,15 +6,16 @@ import { openSettings } from '../../ui/text/said-text.tsx';
 
 type Known = Pick<GenerationModelOption, 'missingBytes' | 'lacksComfy'>;
 
-export const canRun = ({ missingBytes, lacksComfy }: Known): boolean =>
-  missingBytes === undefined && !lacksComfy;
+const canRun = ({ missingBytes, lacksComfy }: Known): boolean => missingBytes === undefined && !lacksComfy;
 
 /** A service in the cloud is offered only once somebody has chosen it in the settings. Who has nothing yet gets there at once. */
 export function waysToMoreModels(mediaKind: string, options: readonly Known[]): MenuItem[] {
-  const isFirst = mediaKind !== '3d' && !options.some(canRun);
+  // They make 3D models for agents only, and a browser keeps no keys.
+  const hasServices = mediaKind !== '3d' && getLocalBackend().offers('saveMediaProviderCredential');
+  const isFirst = hasServices && !options.some(canRun);
   const more: MenuItem = {
     id: 'more-models',
-    label: isFirst ? '添加云端服务…' : '更多模型和云端服务…',
+    label: isFirst ? '添加云端服务…' : hasServices ? '更多模型和云端服务…' : '更多模型…',
     ...(isFirst && { detail: '无需安装' }),
     actionId: 'canvas.composer.more-models',
     onSelect: () => openGenerationModels(mediaKind, isFirst ? 'cloud' : undefined),
@@ -25,5 +27,6 @@ export function waysToMoreModels(mediaKind: string, options: readonly Known[]): 
     actionId: 'canvas.composer.set-up-comfyui',
     onSelect: () => openSettings('comfyui'),
   };
-  return options.some(({ lacksComfy }) => lacksComfy) ? [more, comfy] : [more];
+  const ways = options.some(({ lacksComfy }) => lacksComfy) ? [more, comfy] : [more];
+  return hasServices ? ways : ways.reverse();
 }
