@@ -27,11 +27,14 @@ const known = (key = KEY): string[] => listOf(parsedJson(recall(key) ?? '')).fil
 
 export const isWrittenByUser = (address: string): boolean => known().includes(digestOf(address));
 
-/** With each letter an address is another one: only the last of them is kept. */
-function note(address: string, before = ''): void {
-  const others = known().filter((each) => each !== digestOf(before) && each !== digestOf(address));
-  remember(KEY, JSON.stringify([...others, digestOf(address)].slice(-MOST)));
+/** In the place of what it was before. */
+function keep(key: string, mark: string, before = '', most = MOST_TEXTS): void {
+  const others = known(key).filter((each) => each !== mark && each !== before);
+  remember(key, JSON.stringify([...others, mark].slice(-most)));
 }
+
+/** With each letter an address is another one: only the last of them is kept. */
+const note = (address: string, before = ''): void => keep(KEY, digestOf(address), digestOf(before), MOST);
 
 export const withoutBlanks = (text: string): string => text.replaceAll(/\s/g, '');
 const words = new Intl.Segmenter('zh', { granularity: 'word' });
@@ -59,8 +62,7 @@ function noteRuns(key: string, text: string, least = 1): void {
     .filter((_, at) => at % step === 0 || at === runs.length - 1)
     .map(markOf)
     .join(' ');
-  const others = known(key).filter((each) => each !== marks);
-  remember(key, JSON.stringify([...others, marks].slice(-MOST_TEXTS)));
+  keep(key, marks);
 }
 
 /** Also what a press of his has put into a message, and others have written. */
@@ -75,18 +77,11 @@ export function noteBrought(text: string): void {
 
 /** He has written this in place of what stood in the field before, and may send it, or ask it again, only after the next start. */
 export function noteLeft(text: string, before: string): void {
-  if (text.trim() === '') return;
-  const [digest, old] = [text, before].map(sha256Hex);
-  const others = known(LEFT).filter((each) => each !== digest && each !== old);
-  remember(LEFT, JSON.stringify([...others, digest].slice(-MOST_TEXTS)));
+  if (text.trim() !== '') keep(LEFT, sha256Hex(text), sha256Hex(before));
 }
 
 /** A press of his has added this to a message, for the agent. */
-export function noteAdded(text: string): void {
-  const digest = sha256Hex(text);
-  const others = known(ADDED).filter((each) => each !== digest);
-  remember(ADDED, JSON.stringify([...others, digest].slice(-MOST)));
-}
+export const noteAdded = (text: string): void => keep(ADDED, sha256Hex(text), '', MOST);
 
 /** Of what came from others he sees every word. */
 export const isAddedHere = (text: string): boolean => known(ADDED).includes(sha256Hex(text));
