@@ -113,7 +113,9 @@ function measured({ raw, duration, video, audio, showsOnlyCover }: ProbeReport):
 }
 
 function inspected(report: ProbeReport, header: Buffer, asked?: MediaKind): MediaProbeInfo {
-  const { video, audio, duration } = report;
+  const { audio, duration } = report;
+  // A song that shows its cover is no film.
+  const video = report.showsOnlyCover ? undefined : report.video;
   const still = stillFormat(report, header);
   const mediaType = asked ?? (!video ? 'audio' : still ? 'image' : 'video');
   const { width, height } = video ?? {};
