@@ -62,6 +62,17 @@ test('In a text the right button brings its own menu, and a step back takes what
   await page.close();
 });
 
+test('A card that holds a whole book lays out no more of it than it shows', async () => {
+  const page = await openProject('book', [textNode('a', 0, 'Dawn over the harbour. '.repeat(20_000))]);
+  const preview = await page.waitForSelector(`${card('a')} .text-card-preview`);
+  const { letters, isFull } = await preview!.evaluate((box) => ({
+    letters: box.textContent.length,
+    isFull: box.scrollHeight > box.clientHeight,
+  }));
+  assert.ok(isFull && letters < 50_000, `${letters} letters`);
+  await page.close();
+});
+
 test('A long text that is written further opens at its end, where the caret is', async () => {
   const lines = Array.from({ length: 300 }, (_, index) => `Line ${index + 1}`);
   const page = await openProject('long', [textNode('a', 0, lines.join('\n'))]);

@@ -269,9 +269,11 @@ function TextPreview({
   const t = useTranslate();
   // The press that selects the card does not open its text as well.
   const wasReady = useRef(false);
-  const { height } = previewPlace(size);
+  const { width, height } = previewPlace(size);
   const { lines, end } = previewTextExtent(height);
-  const blocks = useMemo(() => [...textBlocks(text)], [text]);
+  // No letter is narrower than a pixel. What nobody sees below the last line would hold up the page: a whole book may stand there.
+  const shown = text.slice(0, Math.ceil(lines * width));
+  const blocks = useMemo(() => [...textBlocks(shown)], [shown]);
   const hasHeadings = blocks.some(({ level }) => level > 0);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: by keyboard the toolbar's tool does the same
@@ -297,7 +299,7 @@ function TextPreview({
               {`${words}\n`}
             </div>
           ))
-        : text || t(placeholder)}
+        : shown || t(placeholder)}
     </div>
   );
 }
