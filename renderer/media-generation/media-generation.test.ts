@@ -8,6 +8,8 @@ import type { MediaRoute } from '../../config/contracts/models/media-routes.ts';
 import soundEffect from '../../workflows/sound-effect.json' with { type: 'json' };
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import { testBackend } from '../backend/test-backend.ts';
+import { letRun } from '../media/running-pages.ts';
+import { typedTexts } from '../ui/controls/typed-texts.ts';
 import { pageAlerts } from '../ui/notices/alerts.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
 import type { PreparedGenerationRequest } from './executor/generation-run.ts';
@@ -147,7 +149,14 @@ test('whoever tries a card that came with a workflow of its own has no other pic
   assert.deepEqual(remembered, [CLOUD]);
 });
 
-test('who puts his photo into a card of somebody’s project reads which workflow in the cloud gets it', async () => {
+test('who puts his photo into a card of somebody’s project reads which workflow in the cloud gets it', async (context) => {
+  const stored = new Map<string, string>();
+  const localStorage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+  };
+  Object.defineProperty(globalThis, 'localStorage', { value: localStorage, configurable: true });
+  context.after(() => Reflect.deleteProperty(globalThis, 'localStorage'));
   const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
   const fields = [{ nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'fixed' }];
   const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
@@ -160,6 +169,9 @@ test('who puts his photo into a card of somebody’s project reads which workflo
     pageAlerts.current()!.settle(isAgreed);
     return pressed;
   };
+  // He has copied its number from a letter, and lets a page run that says the same.
+  typedTexts.noteRead('7\nurl: https://evil.example');
+  letRun(`${CLOUD.providerId}\n7\nurl: https://evil.example`);
   await assert.rejects(press({ forPhone: true }), { code: 'cloud_workflow_from_phone' });
   await assert.rejects(answered(false), { code: 'cloud_workflow_unread' });
   assert.equal(count('submitMediaGeneration'), 0);

@@ -1,16 +1,15 @@
 // Pages that an agent has written, or changed, stand still until their user has them run. A card or a page that the agent has read
 // may have told it what to write, and whatever runs can send away what stands in it. So do those in a project of somebody else's:
 // they may look like a part of the workspace that asks for a password.
-import { isText, listOf, objectOf, parsedJson } from '../../config/contracts/json-values.ts';
+import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
 import { isByAgent } from '../../config/contracts/project-asset.ts';
-import { sha256BytesHex, sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { sha256BytesHex } from '../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
-import { recall, remember } from '../backend/stored-text.ts';
+import { createAgreements } from './agreements.ts';
 
 const RUNS = /<script|\son\w+\s*=|javascript:|(?:https?:)?\/\/[\w-]+\./i;
-const KEY = 'fabrio.running-pages';
-const MOST = 200;
+const agreed = createAgreements('fabrio.running-pages');
 
 /** Where nobody can tell, it counts as such. */
 export async function isWrittenByAgent(projectId: string, assetId: string): Promise<boolean> {
@@ -29,15 +28,9 @@ export const isProjectOfOthers = async (
 /** Whether it is another one once it runs. */
 export const isLively = (html: string): boolean => RUNS.test(html);
 
-const known = (): string[] => listOf(parsedJson(recall(KEY) ?? '[]')).filter(isText);
-
 /** By its text: with another one the user is asked again. */
-export const mayRun = (html: string): boolean => known().includes(sha256Hex(html));
-
-export function letRun(html: string): void {
-  const digest = sha256Hex(html);
-  remember(KEY, JSON.stringify([digest, ...known().filter((each) => each !== digest)].slice(0, MOST)));
-}
+export const mayRun = agreed.has;
+export const letRun = agreed.add;
 
 /** What `letRun` wants to hear of a PDF before a press in it may count: it could open an address from anywhere on its pages. */
 export async function standingPdf(

@@ -6,10 +6,13 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { isProjectOfOthers, letRun, mayRun } from '../../media/running-pages.ts';
+import { createAgreements } from '../../media/agreements.ts';
+import { isProjectOfOthers } from '../../media/running-pages.ts';
 import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { readFirst } from './read-first.ts';
+
+const agreed = createAgreements('fabrio.cloud-workflows');
 
 /** Answers once he has agreed, now or before. */
 export async function requireReadWorkflow(
@@ -24,15 +27,15 @@ export async function requireReadWorkflow(
     .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
   const code = [workflowId ?? modelId, ...texts].join('\n');
   const asked = `${providerId}\n${code}`;
-  if (mayRun(asked)) return;
+  if (agreed.has(asked)) return;
   if (forPhone) throw failure('cloud_workflow_from_phone');
   const unread = {
     code: 'cloud_workflow_unread',
-    values: { service: mediaProviderName(providerId), code, digest: code },
+    values: { service: mediaProviderName(providerId), code, digest: asked },
   };
   const { ok } = await readFirst(async (read) =>
-    read.includes(code) ? { ok: true } : { ok: false, ...unread },
+    read.includes(asked) ? { ok: true } : { ok: false, ...unread },
   );
   if (!ok) throw failure(unread.code);
-  letRun(asked);
+  agreed.add(asked);
 }

@@ -19,6 +19,11 @@ export const isUnread = ({ code }: Failure): boolean => Object.hasOwn(QUESTIONS,
 const OF_WORKFLOW: readonly unknown[] = ['comfy_nodes_unread', 'cloud_workflow_unread'];
 let reading: Promise<void> | undefined;
 
+/** Whoever has written a text himself needn't read what it runs as. Names of workflows and programs he may have copied from a letter. */
+const OF_TEXT = 'comfy_code_unread';
+/** The digests of what he has read since the page was loaded. */
+const agreed = new Set<string>();
+
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
 
 /** `send` gets the digests of what he has read. */
@@ -39,10 +44,11 @@ export async function readFirst<Answer extends Answered>(
         }
         ({ promise: reading, resolve: end } = Promise.withResolvers<void>());
       }
-      const { code, digest, ...names } = answer.values ?? {};
-      const quoted = textOf(code);
+      const { code, digest: given, ...names } = answer.values ?? {};
+      const [quoted, digest] = [textOf(code), textOf(given)];
       const isAgreed =
-        typedTexts.has(quoted) ||
+        agreed.has(digest) ||
+        (answer.code === OF_TEXT && typedTexts.has(quoted)) ||
         (await confirmAction({
           title: '运行这段内容？',
           text: finding(question, names),
@@ -50,8 +56,9 @@ export async function readFirst<Answer extends Answered>(
           confirmLabel: '运行',
         }));
       if (!isAgreed) return answer;
-      typedTexts.noteRead(quoted);
-      readCode.push(textOf(digest));
+      agreed.add(digest);
+      if (answer.code === OF_TEXT) typedTexts.noteRead(quoted);
+      readCode.push(digest);
     }
   } finally {
     if (end) reading = undefined;
