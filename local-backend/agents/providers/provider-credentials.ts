@@ -61,13 +61,13 @@ const idOf = ({ id, provider }: CredentialHolder) => id || provider || '';
 
 function credentialValue(definition: CredentialHolder, given: Environment | undefined): string {
   const environment = given ?? environmentWithKeys();
-  const { variable, fallbackVariable } = definition.credential ?? {};
+  const { variable, fallbackVariable, isElsewhere } = definition.credential ?? {};
   for (const name of [variable, fallbackVariable]) {
     const value = name ? environment[name]?.trim() : '';
     if (value) return value;
   }
   // Who brings an environment of his own means that one, not the files of whoever runs this.
-  const mayRead = !given || isText(given.QUILLION_OPENCODE_AUTH_PATH);
+  const mayRead = !isElsewhere && (!given || isText(given.QUILLION_OPENCODE_AUTH_PATH));
   return mayRead ? readOpenCodeCredential(idOf(definition), environment) : '';
 }
 

@@ -22,6 +22,8 @@ export interface ProviderCredential {
   /** Of the environment: no file holds a key. */
   readonly variable?: string;
   readonly fallbackVariable?: string;
+  /** Somebody has said where it is: what other programs know as the key of its name may be for another place. */
+  readonly isElsewhere?: boolean;
 }
 
 export interface AgentProviderDefinition extends JsonObject {

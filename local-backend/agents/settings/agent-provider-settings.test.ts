@@ -17,6 +17,7 @@ import { after, beforeEach, test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { createCliProviderDiscovery } from '../providers/cli-discovery.ts';
 import { loadProviderCatalog } from '../providers/provider-catalog.ts';
+import { credentialAvailable } from '../providers/provider-credentials.ts';
 import { createAgentProviderSettings } from './agent-provider-settings.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-providers-'));
@@ -198,6 +199,27 @@ test('a key follows no provider that somebody else has moved, or made anew under
   server.remove('own');
   server.save({ ...GATEWAY, id: 'own', baseUrl: 'https://elsewhere.example', apiKey: '' });
   assert.equal(server.publicState().provider?.credentialConfigured, false);
+});
+
+test('who gives a service the name of one that another program knows doesn’t send it the key of that', (context) => {
+  const file = join(folder, 'auth.json');
+  const secret = { type: 'api', key: 'k-2342' };
+  writeFileSync(file, JSON.stringify({ v4evudr: secret, 'opencode-go': secret }));
+  process.env.QUILLION_OPENCODE_AUTH_PATH = file;
+  context.after(() => delete process.env.QUILLION_OPENCODE_AUTH_PATH);
+  const isConfigured = (wanted: string) =>
+    settings.publicState().providers.find(({ id }) => id === wanted)?.credentialConfigured;
+  assert.equal(isConfigured('opencode-go'), true);
+
+  settings.save({ ...GATEWAY, label: 'V4evudr', apiKey: '' });
+  settings.save({ ...GATEWAY, id: 'opencode-go', apiKey: '' });
+  const { providers } = loadProviderCatalog({ configPath: shipped, overridePath });
+  for (const id of ['cloud-v4evudr', 'opencode-go']) {
+    assert.equal(isConfigured(id), false, id);
+    assert.equal(credentialAvailable(providers.find((each) => each.id === id)!), false, id);
+  }
+  settings.save({ ...GATEWAY, id: 'opencode-go', baseUrl: 'https://opencode.ai/zen/go/v1', apiKey: '' });
+  assert.equal(isConfigured('opencode-go'), true);
 });
 
 test('an endpoint without a list of models is tried with a word; what refuses is told', async () => {

@@ -103,10 +103,14 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
   undoCutChange(files);
   const discovered = new Map<string, CliDiscoveryResult>();
 
+  const shippedAs = (id: unknown) => findProvider(readShipped(places), id);
+  const isSamePlace = (one: JsonObject, other: { baseUrl?: unknown }) =>
+    originOf(one.baseUrl) === originOf(other.baseUrl);
+
   /** Where it was shipped with: what the system knows as its key is for that place. */
-  function isAtHome({ id, baseUrl }: JsonObject): boolean {
-    const shipped = findProvider(readShipped(places), id);
-    return !shipped || originOf(shipped.baseUrl) === originOf(baseUrl);
+  function isAtHome(item: JsonObject): boolean {
+    const shipped = shippedAs(item.id);
+    return !shipped || isSamePlace(shipped, item);
   }
   const keyOf = (item: JsonObject) => keys.find(item, isAtHome(item));
 
@@ -176,9 +180,17 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     if (key && !clears) keys.requireStorage();
     const previous = findProvider(effective, draft.id);
     // A key belongs to the place that it was entered for.
-    const moves = previous !== undefined && originOf(previous.baseUrl) !== originOf(draft.baseUrl);
+    const moves = previous !== undefined && !isSamePlace(previous, draft);
     const staysKnown = previous !== undefined && !moves && hasKey(previous);
-    const entry = httpProvider(draft, previous, !clears && (key !== '' || staysKnown));
+    const shipped = shippedAs(draft.id);
+    const isElsewhere =
+      previous && !moves
+        ? objectOf(previous.credential).isElsewhere === true
+        : !(shipped && isSamePlace(shipped, draft));
+    const entry = httpProvider(draft, previous, {
+      hasKey: !clears && (key !== '' || staysKnown),
+      isElsewhere,
+    });
     const tier = draft.kind === 'local-http' ? 'local' : 'api';
     requireProvider({ ...entry, tier });
 
@@ -272,10 +284,10 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     saved: JsonObject | undefined,
     payload: JsonObject,
   ): ProbedEndpoint {
-    const isSamePlace = saved !== undefined && originOf(saved.baseUrl) === originOf(target.baseUrl);
-    const key = textOf(payload.apiKey).trim() || (isSamePlace ? keyOf(saved) : '');
+    const known = saved && isSamePlace(saved, target) ? saved : undefined;
+    const key = textOf(payload.apiKey).trim() || (known ? keyOf(known) : '');
     if (!key && target.kind !== 'local-http') throw failure('AGENT_PROVIDER_CREDENTIAL_UNAVAILABLE');
-    const holder = isSamePlace ? (saved as CredentialHolder) : {};
+    const holder: CredentialHolder = known ?? {};
     const plain = { ...holder, credential: { type: 'none' as const } };
     const headers = authorizationHeaders(plain, {}, crypto.randomUUID(), key);
     return { baseUrl: target.baseUrl, headers, send: fetchImpl };
@@ -408,7 +420,11 @@ function withEnabledDefault(draft: ProviderDraft): ProviderDraft {
   return !first || draft.enabledModels.includes(draft.model) ? draft : { ...draft, model: first };
 }
 
-function httpProvider(draft: ProviderDraft, previous: JsonObject | undefined, hasKey: boolean): JsonObject {
+function httpProvider(
+  draft: ProviderDraft,
+  previous: JsonObject | undefined,
+  { hasKey, isElsewhere }: { hasKey: boolean; isElsewhere: boolean },
+): JsonObject {
   const { id, kind, label, baseUrl, host, model, models, enabledModels, modelSettings, settings } = draft;
   const { credential, headers, proxyUrl, apiKeyHeader, apiKeyScheme } = previous ?? {};
   const variable = textOf(objectOf(credential).variable) || providerVariable(id);
@@ -426,7 +442,9 @@ function httpProvider(draft: ProviderDraft, previous: JsonObject | undefined, ha
     enabledModels,
     modelSettings,
     ...(modelSettings[model] ?? settings),
-    credential: needsKey ? { ...objectOf(credential), type: 'environment', variable } : { type: 'none' },
+    credential: needsKey
+      ? { ...objectOf(credential), type: 'environment', variable, isElsewhere }
+      : { type: 'none' },
     ...(isObject(headers) && { headers }),
     ...(typeof proxyUrl === 'string' && { proxyUrl }),
     ...(needsKey && {

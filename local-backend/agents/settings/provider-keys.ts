@@ -80,6 +80,7 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
     /** From wherever there is one; an empty text without any. Who has left the place that it came with gets only its own. */
     find(provider: JsonObject, isAtHome: boolean): string {
       const id = textOf(provider.id);
+      const { fallbackVariable, isElsewhere } = objectOf(provider.credential);
       const stored = read();
       const entry = Object.hasOwn(stored, id) ? stored[id] : undefined;
       if (entry && (entry.origin ?? originOf(provider.baseUrl)) === originOf(provider.baseUrl)) {
@@ -89,13 +90,13 @@ export function createProviderKeys(file: string, storage: SecureStorage | undefi
       if (entry) return '';
       // A server has its keys from the host, which has looked at that already.
       const own = isAtHome || !storage ? variableOf(provider) : '';
-      const spare = isAtHome ? textOf(objectOf(provider.credential).fallbackVariable) : '';
+      const spare = isAtHome ? textOf(fallbackVariable) : '';
       const environment = environmentWithKeys();
       for (const name of [own, spare]) {
         const value = name && environment[name]?.trim();
         if (value) return value;
       }
-      return isAtHome ? readOpenCodeCredential(id) : '';
+      return isAtHome && !isElsewhere ? readOpenCodeCredential(id) : '';
     },
   });
 }
