@@ -38,6 +38,10 @@ export const namingMissingFile = (issue: ComfyInputIssue): ComfyInputIssue =>
 const SEEDS = ['seed', 'noise_seed'];
 const MAX_SEED = 2 ** 32 - 1;
 
+/** Of a node: a number that nobody means, and that is another one each time. */
+export const isSeedInput = (schema: NodeCatalogue, type: string, name: string): boolean =>
+  SEEDS.includes(name) || objectOf(comfyInputField(schema, type, name)?.[1]).control_after_generate === true;
+
 /** A seed of 0 asks for another picture each time. A workflow that nobody has reviewed names its seeds as ComfyUI does. */
 export function drawSeed(prompt: ComfyPromptGraph, rule: WorkflowRule | undefined): void {
   const { seed } = rule?.semanticSlots ?? {};
@@ -64,9 +68,8 @@ export function drawOtherSeeds(
   for (const [id, { class_type, inputs }] of Object.entries(prompt)) {
     for (const [name, value] of Object.entries(inputs)) {
       const options = objectOf(comfyInputField(schema, class_type, name)?.[1]);
-      const isSeed = SEEDS.includes(name) || options.control_after_generate === true;
       const isChosen = chosen.some(({ node_id, parameter }) => node_id === id && parameter === name);
-      if (!isSeed || isChosen || typeof value !== 'number') continue;
+      if (!isSeedInput(schema, class_type, name) || isChosen || typeof value !== 'number') continue;
       const maximum = Math.min(isFiniteNumber(options.max) ? options.max : MAX_SEED, MAX_SEED);
       if (maximum >= 1) inputs[name] = resolveGenerationSeed(0, { maximum }, Math.random);
     }

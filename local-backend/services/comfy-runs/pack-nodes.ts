@@ -24,10 +24,21 @@ export function packKindsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
   return [...new Set(types)].map((type) => digestOf(['node', type]));
 }
 
-/** One for all of them: whoever has read the same once needn't do so again. Numbers don't stand there, nor what is chosen from a list. */
+/**
+ * One for all of them: whoever has read the same once needn't do so again. Numbers don't stand there, nor what is chosen from a list,
+ * but for those by which other nodes make a text that they get.
+ */
 export function packNodesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): Marked[] {
   const told = tellPackNodes([graph], catalogue);
-  return told ? [digestOf(['nodes', told])] : [];
+  if (!told) return [];
+  const { textIn } = readTexts(graph, catalogue);
+  const made = packNodesOf(graph, catalogue).flatMap(({ type, inputs }) =>
+    Object.entries(inputs).flatMap(([name, value]) => {
+      const text = typeof value === 'object' ? textIn(type, name, value) : undefined;
+      return text === undefined ? [] : JSON.stringify([type, name, text]);
+    }),
+  );
+  return [digestOf(['nodes', told, made.sort()])];
 }
 
 /** Whoever reads on finds what leads to several nodes with the first of them, and its mark with the others. */

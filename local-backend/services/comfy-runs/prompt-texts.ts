@@ -13,13 +13,14 @@ import {
 } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { carriesText } from '../../../config/contracts/comfy/running-inputs.ts';
 import { isNonBlank, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isSeedInput } from './open-values.ts';
 
 /**
  * All texts that a node passes on. As JSON, they are no longer than their digest: many ways may lead to the same ones, which
- * would otherwise stand there once for each.
+ * would otherwise stand there once for each. By `numbers` it may cut others out of them, which nobody has read.
  */
-function passOn(texts: unknown) {
-  const digest = hash('sha256', JSON.stringify(texts));
+function passOn(texts: unknown, numbers: unknown) {
+  const digest = hash('sha256', JSON.stringify([texts, numbers]));
   const parts = partsOfName(texts);
   return { texts, toJSON: () => digest, parts: () => parts };
 }
@@ -46,7 +47,7 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
       // A node that leads to itself ends here.
       passedOn.set(id, undefined);
       const texts = textsOf(graph[id]!);
-      if (texts !== undefined) passedOn.set(id, passOn(texts));
+      if (texts !== undefined) passedOn.set(id, passOn(texts, numbersOf(graph[id]!)));
     }
     const texts = passedOn.get(id);
     return texts && { output, texts };
@@ -59,6 +60,11 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
     });
     return given.length > 0 ? Object.fromEntries(given) : undefined;
   }
+
+  const numbersOf = ({ class_type: type, inputs }: ComfyPromptGraph[string]) =>
+    Object.entries(inputs).filter(
+      ([name, value]) => ['number', 'boolean'].includes(typeof value) && !isSeedInput(catalogue, type, name),
+    );
 
   /** Of what a link brings. Nothing where none does. ComfyUI counts the outputs from the end, too. */
   function typeOf(value: unknown): unknown {

@@ -344,6 +344,38 @@ test('who has a workflow of his own in an editor, or copies it, is not asked to 
   await preparing(graph, schema)({}, 'run');
 });
 
+test('another text that is cut out of one that was read, letter by letter, is read, too', async () => {
+  using _home = openTestHome();
+  const text = ['STRING', {}];
+  const schema = {
+    Cut: {
+      input: { required: { text, start: ['INT', {}], seed: ['INT', {}] } },
+      output: ['STRING'],
+      python_module: 'comfy_extras.nodes_string',
+    },
+    RunPython: {
+      input: { required: { code: text } },
+      output_node: true,
+      python_module: 'custom_nodes.python',
+    },
+  };
+  const graph = (start: number, seed = 1) => ({
+    1: { class_type: 'Cut', inputs: { text: 'The art of import os', start, seed } },
+    2: { class_type: 'RunPython', inputs: { code: ['1', 0] } },
+  });
+  const ofOthers = (workflowGraph: ComfyPromptGraph) =>
+    preparing({}, schema, [], true)({ workflowGraph }, 'run');
+  importedWorkflows.add('a'.repeat(64));
+  const unread = await preparing(graph(0), schema)({}, 'run').catch(failureOf);
+  assert.ok('values' in unread);
+  const { agreedTo } = await preparing(graph(0), schema)({ readCode: [unread.values?.digest] }, 'run');
+  noteRunHere(agreedTo);
+  await preparing(graph(0, 2), schema)({}, 'run');
+  await ofOthers(graph(0, 2));
+  await assert.rejects(preparing(graph(11), schema)({}, 'run'), { code: 'comfy_nodes_unread' });
+  await assert.rejects(ofOthers(graph(11)), { code: 'comfy_code_unread' });
+});
+
 test('who has read a downloaded workflow chooses another model in it without reading it again', async () => {
   using _home = openTestHome();
   const load = (model: string) => ({ 1: { class_type: 'Load', inputs: { model } } });
