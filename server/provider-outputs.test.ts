@@ -80,6 +80,22 @@ test('one task that two processes deliver at once is one picture, and stays it',
   assert.equal((await deliver(red)).error, 'PROVIDER_TASK_OUTPUT_UNAVAILABLE');
 });
 
+test('a result lands in its card while somebody goes on with the canvas', async () => {
+  const { deliver, open } = await canvas('busy');
+  let isThere = false;
+  const delivery = deliver(picture('yellow')).finally(() => {
+    isThere = true;
+  });
+  let written = 0;
+  for (; !isThere; written += 1) {
+    const { revision } = await open();
+    const note = { id: `note-${written}`, type: 'text', data: { title: '', text: '' } };
+    await server.ask('/api/canvas/add-node', { projectId: 'busy', expectedRevision: revision, node: note });
+  }
+  const answer = await delivery;
+  assert.deepEqual([answer.ok, answer.nodeId, written > 1], [true, 'card', true], JSON.stringify(answer));
+});
+
 test('an output that finds its node gone is kept and named; one that is none leaves nothing', async () => {
   const { deliver, open } = await canvas('gone');
   const green = picture('green');

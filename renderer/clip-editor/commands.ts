@@ -6,7 +6,7 @@ import {
   editorClip,
 } from '../../config/contracts/plugins/clip-project/editor-records.ts';
 import { newId } from '../../config/contracts/plugins/clip-project/timeline-clips.ts';
-import { addSubtitles, addTitle, chosenLine, withTrack } from './film/captions.ts';
+import { addSubtitles, addTitle, chosenLine, type SpokenLine, withTrack } from './film/captions.ts';
 import { clipsUnder, type Edge, setLength, splitClips, trimClip, withSource } from './film/cutting.ts';
 import {
   clipIn,
@@ -25,6 +25,7 @@ import { markersOf, toggledMarker } from './film/markers.ts';
 import { withMedium } from './film/media-items.ts';
 import { closeGaps, insertClips, moveClips, onFrame, pullUp, removeClips } from './film/placing.ts';
 import { edgesOf } from './film/snapping.ts';
+import { spokenLines } from './film/spoken-lines.ts';
 import { chosenTransition, cutNear, setTransition } from './film/transitions.ts';
 import type { HostLink } from './host-link.ts';
 
@@ -71,8 +72,9 @@ export function createCommands(
     const pictures = picturesEnd(film());
     const startTime = at ?? (isSound ? 0 : pictures);
     const whole = Number.isFinite(medium.duration) ? onFrame(medium.duration, editor.frameRate()) : STILL;
-    // Behind the last picture there would be nothing but black.
-    const duration = isSound && pictures > startTime ? Math.min(whole, pictures - startTime) : whole;
+    // Behind the last picture there would be nothing but black; what is said is heard to its end all the same.
+    const duration =
+      isSound && !medium.words && pictures > startTime ? Math.min(whole, pictures - startTime) : whole;
     const end = startTime + duration;
     const source = {
       id: newId('clip', undefined),
@@ -107,6 +109,17 @@ export function createCommands(
     if (line) editor.seek(line.startTime);
     editor.choose([id]);
     editor.write(id);
+  }
+
+  /** They are chosen then, to be read over or put into another language. */
+  function putSubtitles(lines: readonly SpokenLine[]): void {
+    let ids: readonly string[] = [];
+    editor.edit((before) => {
+      const added = addSubtitles(before, lines, editor.frame());
+      ids = added.ids;
+      return added.film;
+    });
+    editor.choose(ids);
   }
 
   const markers = () => markersOf(editor.view.getState().project).map(({ time }) => time);
@@ -179,28 +192,22 @@ export function createCommands(
     },
     /** At the playhead, whatever is chosen: music still is once it was put in. */
     title: (text: string) => write(text, undefined),
-    /** Of the line that is chosen: what is said in it, where that is known. */
+    /** Of the sound that is chosen: what is said in it, where that is known. A single line is offered for writing at once. */
     subtitle(text: string) {
       const line = chosenLine(film(), chosen());
-      write((line && media.get(line.mediaId)?.words) || text, line);
+      const lines = line ? spokenLines(line, media.get(line.mediaId)) : [];
+      if (lines.length < 2) return write(lines[0]?.text ?? text, line);
+      putSubtitles(lines);
+      editor.seek(lines[0]!.startTime);
     },
-    /** Of all that is said in the film. They are chosen then, to be read over or put into another language. */
+    /** Of all that is said in the film. */
     subtitles() {
       const lines = film()
         .filter(({ type, muted }) => type === 'audio' && muted !== true)
         .flatMap(({ clips }) => clips)
-        .flatMap(({ mediaId, startTime, duration }) => {
-          const text = media.get(mediaId)?.words;
-          return text ? [{ startTime, duration, text }] : [];
-        });
+        .flatMap((clip) => spokenLines(clip, media.get(clip.mediaId)));
       if (lines.length === 0) return say('视频里还没有配音台词。');
-      let ids: readonly string[] = [];
-      editor.edit((before) => {
-        const added = addSubtitles(before, lines, editor.frame());
-        ids = added.ids;
-        return added.film;
-      });
-      editor.choose(ids);
+      putSubtitles(lines);
     },
     chooseAll: () => editor.choose(clipsOf(film()).map(({ id }) => id)),
     copy() {

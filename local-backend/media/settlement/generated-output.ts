@@ -11,6 +11,7 @@ import { audioGenerationRecipeMatches } from '../../../config/canvas-model/kinds
 import type { Point } from '../../../config/contracts/canvas-document.ts';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { onNewest } from '../../../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { MediaProbeInfo } from '../../assets/media-probe-service.ts';
 import { inspectModel } from '../../assets/owned-model.ts';
@@ -134,7 +135,7 @@ export function createGeneratedOutputSettlement({ repository, storage, mediaProb
     const folder = await makeFolderIn(storage.roots(output.projectId).project, 'exports');
     let exported = await keep(output, join(folder, `${output.outputName}.bin`));
     try {
-      const captured = output.basis ? { basis: output.basis } : await captureLate(output);
+      const captured = isOnNewest(output) ? undefined : await captureEarly(output);
       const { extension, ...metadata } = await inspect(exported, output.kind);
       if (!output.preserved) {
         const typed = join(folder, `${output.outputName}${extension}`);
@@ -146,10 +147,12 @@ export function createGeneratedOutputSettlement({ repository, storage, mediaProb
       }
       flushFolder(folder);
       // Only now, so that a kept file has its name and type.
-      if ('failure' in captured) throw captured.failure;
+      if (captured && 'failure' in captured) throw captured.failure;
       const { sha256, size } = await hashInBlocks(exported);
       const item = importItem(output, exported, { sha256, size, ...metadata });
-      const answer = await repository.importGeneratedAsset(output.projectId, captured.basis, item);
+      const write = (basis: GeneratedOutputBasis) =>
+        repository.importGeneratedAsset(output.projectId, basis, item);
+      const answer = await (captured ? write(captured.basis) : onNewest(() => capture(output), write));
       if (!answer.ok) throw new Error(answer.error || 'generated_output_commit_conflict');
       return {
         ok: true,
@@ -174,27 +177,29 @@ export function createGeneratedOutputSettlement({ repository, storage, mediaProb
     return mediaProbe.inspect(file, kind);
   }
 
-  /** For results that arrive without a basis. */
-  async function captureLate(output: GeneratedOutput) {
-    const { projectId, canvasId, expectedRevision, sourceNodeId = '', kind, generationRecipe } = output;
-    const replaces = kind === 'audio' && output.outputBinding === 'replace-source';
+  async function captureEarly(output: GeneratedOutput) {
     try {
-      if (replaces && generationRecipe) {
-        const { document } = await repository.openProject(projectId, { canvasId });
-        const source = document.nodes.find(({ id }) => id === sourceNodeId);
-        if (!audioGenerationRecipeMatches(generationRecipe, source)) {
-          throw new Error('generated_output_recipe_changed');
-        }
-      }
-      const options = replaces && sourceNodeId !== '' ? { sourceScoped: true } : undefined;
-      return {
-        basis: await repository.captureGeneratedOutputBasis(
-          ...([projectId, expectedRevision, sourceNodeId, canvasId, options] as const),
-        ),
-      };
+      return { basis: output.basis ?? (await capture(output)) };
     } catch (failure) {
       return { failure };
     }
+  }
+
+  /** For results that arrive without a basis. */
+  async function capture(output: GeneratedOutput): Promise<GeneratedOutputBasis> {
+    const { projectId, canvasId, expectedRevision, sourceNodeId = '', kind, generationRecipe } = output;
+    const replaces = kind === 'audio' && output.outputBinding === 'replace-source';
+    if (replaces && generationRecipe) {
+      const { document } = await repository.openProject(projectId, { canvasId });
+      const source = document.nodes.find(({ id }) => id === sourceNodeId);
+      if (!audioGenerationRecipeMatches(generationRecipe, source)) {
+        throw new Error('generated_output_recipe_changed');
+      }
+    }
+    const options = replaces && sourceNodeId !== '' ? { sourceScoped: true } : undefined;
+    return repository.captureGeneratedOutputBasis(
+      ...([projectId, expectedRevision, sourceNodeId, canvasId, options] as const),
+    );
   }
 
   return Object.freeze({
@@ -208,6 +213,10 @@ export function createGeneratedOutputSettlement({ repository, storage, mediaProb
     settle,
   });
 }
+
+/** People go on with the canvas while the file is looked at: who has named no state of it isn't held up by them. */
+const isOnNewest = ({ basis, expectedRevision }: GeneratedOutput): boolean =>
+  basis === undefined && expectedRevision === undefined;
 
 /** Never writes over another output's file. */
 async function keep({ preserved, bytes, sourcePath }: GeneratedOutput, target: string): Promise<string> {

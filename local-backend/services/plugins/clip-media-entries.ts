@@ -3,6 +3,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { cardMedium, UNKNOWN_SECONDS } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { isSpoken } from '../../../config/canvas-model/kinds/spoken-sound.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
   isFiniteNumber,
@@ -44,7 +45,7 @@ export interface ProjectAssets {
 }
 
 const SHORTEST_SECONDS = 0.04;
-/** Nobody speaks a single line for so long. */
+/** Few record themselves for so long. */
 const LONG_SOUND_SECONDS = 30;
 const KINDS = ['image', 'audio', 'video'] as const;
 
@@ -92,7 +93,7 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
-  const isMusic = data.voiceGenerationMode === 'music' || duration >= LONG_SOUND_SECONDS;
+  const isMusic = data.voiceGenerationMode === 'music' || (duration >= LONG_SOUND_SECONDS && !isSpoken(node));
   // A shot is called the same everywhere, whatever its file is called.
   const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {

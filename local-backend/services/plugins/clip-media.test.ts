@@ -8,7 +8,7 @@ import { defaultClipState } from '../../../config/contracts/plugins/clip-project
 import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
 import { clipStateOf } from '../../repositories/plugins/clip-state.ts';
 import { attachClipMedia } from './clip-media.ts';
-import type { ClipMediaEntry, ClipMediaKind } from './clip-media-entries.ts';
+import { type ClipMediaEntry, type ClipMediaKind, clipMediaEntries } from './clip-media-entries.ts';
 
 const box = { position: { x: 0, y: 0 }, size: { width: 1, height: 1 } };
 const entry = (
@@ -104,4 +104,31 @@ test('a timeline keeps that others may have said what its captions tell an agent
     const { document } = attachClipMedia(shown, { id: 'cut' }, [fox]);
     assert.equal(document.nodes.at(-1)!.data.ofOthers, isOfOthers);
   }
+});
+
+test('what is said is no music, however long it is: its last words stay in the film', async () => {
+  const said = {
+    text: 'Good morning, Anna. '.repeat(9),
+    speakerVoice: 'nova',
+    voiceGenerationMode: 'native',
+  };
+  const cases: [data: JsonObject, isMusic: boolean][] = [
+    [said, false],
+    [{ audioDialogueMix: { takes: [] } }, false],
+    [{ ...said, voiceGenerationMode: 'music' }, true],
+    [{ text: '' }, true],
+  ];
+  const nodes = cases.map(([data], at) => ({
+    ...box,
+    id: `sound-${at}`,
+    type: 'audio',
+    data: { assetId: `asset:${at}`, duration: 31, audioUrl: '/a.mp3', ...data },
+  }));
+  const ids = nodes.map(({ id }) => id);
+  const none = { getAsset: async () => null };
+  const entries = await clipMediaEntries('p', canvas(...nodes), ids, none, undefined, {} as never);
+  assert.deepEqual(
+    entries.map(({ isMusic }) => isMusic),
+    cases.map(([, isMusic]) => isMusic),
+  );
 });

@@ -99,13 +99,18 @@ export interface SpokenLine {
 
 /** On a track of their own, at the bottom. Another language gets another track, and hides the one that it would lie on. */
 export function addSubtitles(film: Film, lines: readonly SpokenLine[], frame: FrameSize) {
-  const { film: wider, track } = withTrack(film, 'text');
+  const empty = film.find(
+    ({ type, clips, locked }) => type === 'text' && clips.length === 0 && locked !== true,
+  );
+  const { film: wider, track } = empty ? { film, track: empty } : withTrack(film, 'text');
   const captions = lines.map(({ text, ...span }) =>
     editorCaption({ id: newId('subtitle', undefined), ...span, subtitle: text }, track.id, frame),
   ) as FilmClip[];
   const times = new Set(lines.map(({ startTime }) => startTime));
   const isSaidBefore = ({ type, clips }: FilmTrack) =>
-    type === 'text' && clips.length > 0 && clips.every(({ startTime }) => times.has(startTime));
+    type === 'text' &&
+    clips.length > 0 &&
+    clips.every((clip) => times.has(clip.startTime) && captionLook(clip, frame).position === 'bottom');
   const alone = wider.map((each) => (isSaidBefore(each) ? { ...each, hidden: true } : each));
   return { film: insertClips(alone, captions), ids: captions.map(({ id }) => id) };
 }

@@ -60,4 +60,18 @@ test('what was kept comes back as what it is, beside a card that shows something
     const { assetId: before } = dataOf(node);
     assert.deepEqual([nodeId !== node.id, dataOf(now).assetId], [isBeside, isBeside ? before : assetId]);
   }
+
+  const kept = join(folder, 'generated-provider-41bcae31.png');
+  copyFileSync(picture, kept);
+  const fox = card('image', 'fox', { prompt: 'a red fox' });
+  const { revision, document } = await manager.openProject('film');
+  await manager.transact('film', {
+    expectedRevision: revision,
+    action: 'test',
+    summary: '',
+    document: { ...document, nodes: [...document.nodes, fox] },
+  });
+  await importRetainedOutput(backend, 'film', fox, 'image', kept);
+  const { nodes } = (await manager.openProject('film')).document;
+  assert.equal(nodes.at(-1)!.data.title, 'a red fox', 'not as its file');
 });

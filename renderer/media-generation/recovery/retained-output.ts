@@ -1,5 +1,6 @@
 // Brings the file of an earlier attempt into the project, in place of making it a second time.
 import { replaceableEmptyMediaNode } from '../../../config/canvas-model/kinds/replaceable-media-node.ts';
+import { nameOfFurtherResult, nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
 import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
@@ -57,7 +58,7 @@ export async function importRetainedOutput(
         placements: [],
       };
     }
-    const { item, isWanted } = importOf(stored, kind, path);
+    const { item, isWanted } = importOf(stored, document.nodes, kind, path);
     status = isWanted ? 'succeeded' : 'recovered-only';
     return projectImportAsset({ projectId, canvasId, ...item, expectedRevision: revision });
   });
@@ -73,7 +74,7 @@ export async function importRetainedOutput(
 }
 
 /** Into the node that waits for it; beside it, where the node shows something or asks for another sound by now. */
-function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
+function importOf(node: CanvasNode, nodes: readonly CanvasNode[], kind: CloudMediaKind, sourcePath: string) {
   const recipe = dataOf(node).generationFailure?.generationRecipe;
   const { detached, output } = audioOutputBindingOfRecord({ recipe, ...REPLACES }, node, WANTED);
   const { generationRecipe, generationParametersUnknown } = output;
@@ -83,9 +84,12 @@ function importOf(node: CanvasNode, kind: CloudMediaKind, sourcePath: string) {
   const place = fills
     ? { nodeId: node.id, replaceEmptyNode: true as const }
     : { nodeId: `recovered_${randomUUID().replaceAll('-', '')}`, position: placeBeside({ node }) };
+  // Its file is called after a run, which says nothing to anybody.
+  const label = fills ? nameOfResult(node) : nameOfFurtherResult(node, nodes);
   const item: Omit<SingleAssetImport, 'expectedRevision'> = {
     kind: fileKind,
     sourcePath,
+    ...(label && { label }),
     sourceNodeId: node.id,
     ...place,
     metadata: {

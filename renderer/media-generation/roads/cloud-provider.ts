@@ -208,7 +208,7 @@ async function writeCloudOutput(
   // Under a name it is written once, however often that is tried.
   const providerTaskId = taskId ?? `answer:${orderId}`;
   const answer = await untilAnswered(async () => {
-    const { revision, document } = await projectOpen({ projectId, canvasId });
+    const { document } = await projectOpen({ projectId, canvasId });
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
     const sound = kind === 'audio' ? audioOf(run, source) : undefined;
     return projectMaterializeGeneratedBytes({
@@ -218,7 +218,6 @@ async function writeCloudOutput(
       base64,
       providerId,
       modelId,
-      expectedRevision: revision,
       ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
       ...sound,
       // The film belongs into its shot, also in place of an earlier one.
