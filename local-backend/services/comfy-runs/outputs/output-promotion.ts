@@ -58,7 +58,7 @@ import {
   type SettlementCollaborators,
 } from './settled-output.ts';
 import { forgetShownFiles, keptShownFile, viewPath } from './shown-files.ts';
-import { stagedWithoutKeys } from './without-typed-keys.ts';
+import { withoutTypedKeys } from './without-typed-keys.ts';
 
 const UNSIZED: Size = { width: 360, height: 280 };
 
@@ -97,11 +97,10 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
   ): Promise<StagedOutput> {
     const { filename } = output;
     const name = exportedName(filename);
-    const withoutKeys = (staged: StagedOutput) => stagedWithoutKeys(run.projectId, staged, fileStorage, name);
     const kept = keptShownFile(runRepository, run, output);
     if (kept) {
       const source = createReadStream(kept);
-      return withoutKeys(await fileStorage.stageStream(run.projectId, name, source, { maxBytes }));
+      return withoutTypedKeys(await fileStorage.stageStream(run.projectId, name, source, { maxBytes }));
     }
     return runService.withOutputRuntime(run, async (endpoint) => {
       const signal = AbortSignal.timeout(DOWNLOAD_MS);
@@ -117,7 +116,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
         ownsPieces: true,
       });
       const isTiff = /\.tiff?$/i.test(filename);
-      return isTiff ? stagedAsPng(run.projectId, staged, fileStorage) : withoutKeys(staged);
+      return isTiff ? stagedAsPng(run.projectId, staged, fileStorage) : withoutTypedKeys(staged);
     });
   }
 

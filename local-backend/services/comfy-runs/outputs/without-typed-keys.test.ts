@@ -37,6 +37,21 @@ test('nor does a film, whose workflow is a text within a text', () => {
   assert.ok(!film.includes(KEY) && film.includes('a fox'));
 });
 
+test('nor does a sound, which can still be heard', (context) => {
+  const { make } = createTestMedia(context);
+  for (const name of ['made.ogg', 'made.flac', 'made.mp3']) {
+    const path = make(name, '-f', 'lavfi', '-i', 'sine=d=1', '-metadata', `prompt=${prompt}`);
+    const heard = () =>
+      execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-f', 'md5', '-'], { encoding: 'utf8' });
+    const before = heard();
+    const sound = readFileSync(path);
+    assert.equal(blankKeys(sound), true, name);
+    assert.ok(!sound.includes(KEY), name);
+    writeFileSync(path, sound);
+    assert.equal(heard(), before, name);
+  }
+});
+
 test('an even picture or sound holds nobody up, whatever its bytes mean in a text', {
   timeout: 20_000,
 }, () => {

@@ -1,47 +1,84 @@
 // ComfyUI writes into its results how they were made, with all that stands in the nodes. Who shows a picture to others would give
 // them the key that he has typed there. The rest stays: ComfyUI makes the workflow anew from it.
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { crc32 } from 'node:zlib';
 import { isSecretName, isSecretText } from '../../../../config/contracts/values/secret-texts.ts';
-import type { ProjectFileStorage } from '../../../files/project-file-storage.ts';
+import { sha256 } from '../../../files/catalog-files.ts';
 import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
 
 /** Of larger ones, films, the texts would take too long to be found. */
 const MOST_BYTES = 64 * 1024 ** 2;
 const PNG_START = '\x89PNG\r\n\x1a\n';
 const PNG_TEXTS = ['tEXt', 'iTXt'];
+const OGG_START = 'OggS';
 /** A name and its text. Within another text, their quotes have backslashes. */
 const MEMBER = /(?<!\\)(\\{0,7}")([\w -]{1,100})\1\s{0,9}:\s{0,9}\1([^"\\]{0,999}[^"\\\s])\1/g;
 
-export async function stagedWithoutKeys(
-  projectId: string,
-  staged: StagedOutput,
-  fileStorage: Pick<ProjectFileStorage, 'stageStream' | 'removeStaging'>,
-  name: string,
-): Promise<StagedOutput> {
+export async function withoutTypedKeys(staged: StagedOutput): Promise<StagedOutput> {
   if (staged.size > MOST_BYTES) return staged;
   const bytes = await readFile(staged.absolutePath);
   if (!blankKeys(bytes)) return staged;
-  const clean = await fileStorage.stageStream(projectId, name, [bytes]);
-  fileStorage.removeStaging(projectId, staged.path);
-  return clean;
+  await writeFile(staged.absolutePath, bytes);
+  return { ...staged, sha256: sha256(bytes) };
 }
 
 /** In place, so that nothing moves. Answers whether there was one. */
 export function blankKeys(bytes: Buffer): boolean {
-  if (bytes.toString('latin1', 0, PNG_START.length) !== PNG_START) return blankIn(bytes);
+  const begins = (text: string) => bytes.toString('latin1', 0, text.length) === text;
+  if (begins(PNG_START)) return blankInParts(pngTexts(bytes));
+  return begins(OGG_START) ? blankInParts(oggPages(bytes)) : blankIn(bytes);
+}
+
+/** Some formats note for each part a number that is made of all its bytes. Programs pass over a part, or refuse it, where it is wrong. */
+interface Part {
+  content: Buffer;
+  sign(): void;
+}
+
+function blankInParts(parts: Iterable<Part>): boolean {
   let isFound = false;
-  for (let at = PNG_START.length; at + 12 <= bytes.length; ) {
-    const end = at + 8 + bytes.readUInt32BE(at);
-    if (end + 4 > bytes.length) break;
-    const part = bytes.subarray(at + 4, end);
-    if (PNG_TEXTS.includes(part.toString('latin1', 0, 4)) && blankIn(part)) {
-      bytes.writeUInt32BE(crc32(part), end);
-      isFound = true;
-    }
-    at = end + 4;
+  for (const { content, sign } of parts) {
+    if (!blankIn(content)) continue;
+    sign();
+    isFound = true;
   }
   return isFound;
+}
+
+function* pngTexts(bytes: Buffer): Generator<Part> {
+  for (let at = PNG_START.length; at + 12 <= bytes.length; ) {
+    const end = at + 8 + bytes.readUInt32BE(at);
+    if (end + 4 > bytes.length) return;
+    const content = bytes.subarray(at + 4, end);
+    if (PNG_TEXTS.includes(content.toString('latin1', 0, 4)))
+      yield { content, sign: () => bytes.writeUInt32BE(crc32(content), end) };
+    at = end + 4;
+  }
+}
+
+/** After 27 bytes, each page has a list of the lengths that follow it. */
+function* oggPages(bytes: Buffer): Generator<Part> {
+  for (let at = 0; bytes.toString('latin1', at, at + 4) === OGG_START; ) {
+    const start = at + 27 + (bytes[at + 26] ?? 0);
+    const end = bytes.subarray(at + 27, start).reduce((sum, length) => sum + length, start);
+    const page = bytes.subarray(at, end);
+    const sign = () => {
+      page.writeUInt32LE(0, 22);
+      page.writeUInt32LE(oggSum(page), 22);
+    };
+    yield { content: bytes.subarray(start, end), sign };
+    at = end;
+  }
+}
+
+/** The one of PNG goes through the bits of each byte from the other end. */
+function oggSum(page: Buffer): number {
+  let sum = 0;
+  for (const byte of page) {
+    sum ^= byte << 24;
+    for (let bit = 0; bit < 8; bit += 1) sum = (sum << 1) ^ (sum < 0 ? 0x04c11db7 : 0);
+  }
+  return sum >>> 0;
 }
 
 function blankIn(bytes: Buffer): boolean {
