@@ -45,6 +45,9 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   const ofDrone = media.make('way.mp4', '-i', film, '-i', way, ...onItsWay);
   const recorded = (name: string) =>
     read(media.make(name, '-f', 'lavfi', '-i', 'sine=d=1', '-metadata', `title=${PLACE}`));
+  // Its length is written at the end, which never came.
+  const brokenOff = recorded('broken-off.wav');
+  brokenOff.writeUInt32LE(0, brokenOff.indexOf('data') + 4);
   const cases = {
     'phone.jpg': ofPhone,
     'made.png': Buffer.concat([png.subarray(0, 33), texts, png.subarray(33)]),
@@ -54,6 +57,7 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
     'spoken.m4a': recorded('memo.m4a'),
     'spoken.mp3': recorded('memo.mp3'),
     'spoken.wav': recorded('memo.wav'),
+    'broken-off.wav': brokenOff,
   };
   for (const [name, stored] of Object.entries(cases)) {
     assert.ok(stored.includes(PLACE), name);

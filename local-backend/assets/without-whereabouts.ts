@@ -95,6 +95,8 @@ function webp(bytes: Buffer): Buffer {
 /** A phone calls its recordings after the street. */
 function wave(bytes: Buffer): Buffer {
   for (const { name, at, content } of chunksIn(bytes)) {
+    // Where a recording broke off, its length was never written: all that follows is sound.
+    if (name === 'data' && content.length === 0) break;
     if (SOUND_FACTS.includes(name)) continue;
     bytes.write('JUNK', at, 'latin1');
     content.fill(0);
