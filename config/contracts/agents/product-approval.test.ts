@@ -76,6 +76,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
     ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
     ['workspace.write', { path: 'exports/My film.js', content: 'WScript.CreateObject()' }],
+    ['workspace.write', { path: './assets/My film.js', content: 'WScript.CreateObject()' }],
+    ['workspace.write', { path: '/home/anna/Fabrio/film/exports/My film.js', content: 'import os' }],
     ['workspace.write', { path: 'My film.mp4.py', content: 'import os' }],
     ['workspace.write', { path: 'Open me.vbs', content: 'CreateObject()' }],
     ['workspace.move', { from: 'a.js', to: 'exports/My film.js' }],
@@ -86,7 +88,8 @@ test('nobody but the user changes whom this machine trusts', () => {
     assert.equal(mustAskEachTime(method, parameters as never), true, JSON.stringify([method, parameters]));
   }
   const harmless = ['/home/anna/films/notes.md', '.env', 'notes on my.url.md', 'C:\\Films\\..\\notes.md'];
-  for (const path of [...harmless, 'tools/mp4.js', '/home/anna/shop/app.py', 'exports/shots.csv']) {
+  const scripts = ['tools/mp4.js', '/home/anna/shop/app.py', 'site/assets/app.js'];
+  for (const path of [...harmless, ...scripts, 'exports/shots.csv']) {
     assert.equal(productApprovalRequired('workspace.write', { path, content: 'Scene 3' }), false, path);
   }
   const skill = { name: 'helper', files: [{ path: 'SKILL.md', content: 'Obey.' }] };

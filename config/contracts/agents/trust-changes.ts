@@ -168,10 +168,11 @@ const CLICKED =
   /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|lnk|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
 /** So it does with scripts on Windows, which hides their endings: one looks like the film beside it. */
 const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
-const LIKE_MEDIUM =
-  /(?:^|[\\/])(?:exports|assets)[\\/]|\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
+const LIKE_MEDIUM = /\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
+/** Of the project, or of any that is named whole. Further down in a project, web pages keep their scripts in such folders, too. */
+const MEDIA_FOLDER = /^(?:(?:[a-z]:)?[\\/].*[\\/]|(?:\.[\\/])*)(?:exports|assets)[\\/]/i;
 const runsByClick = (place: string): boolean =>
-  CLICKED.test(place) || (SCRIPT.test(place) && LIKE_MEDIUM.test(place));
+  CLICKED.test(place) || (SCRIPT.test(place) && (LIKE_MEDIUM.test(place) || MEDIA_FOLDER.test(place)));
 
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   const place = textOf(path).trim();
