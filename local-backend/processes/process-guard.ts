@@ -55,8 +55,9 @@ function startGuard(): void {
     if (guard === shell) guard = undefined;
   };
   shell.once('error', forget).once('exit', forget).unref();
-  const lines = shell.stdin as Socket;
-  lines.on('error', forget).unref();
+  // There is none where no more files can be opened.
+  const lines = shell.stdin as Socket | undefined;
+  lines?.on('error', forget).unref();
   guard = shell;
   for (const [group, afterwards] of held) tellHeld(group, afterwards);
 }
