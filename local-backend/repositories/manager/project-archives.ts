@@ -23,6 +23,7 @@ import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archi
 import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
 import { DATABASE_NAME, openProjectDatabase, persist } from '../database/database-image.ts';
 import { nameInFiles } from '../portable/name-in-files.ts';
+import { noteOtherWriter } from '../projects/other-writers.ts';
 import { projectMetadata } from '../projects/project-metadata.ts';
 import { prepareCanvasFilesMove } from '../relocation/canvas-files-move.ts';
 import { forgetFormerIds } from '../relocation/complete-move.ts';
@@ -79,15 +80,20 @@ export async function restoreArchive(
   const projectId = nextProjectId === undefined ? archivedId : requireNewProjectId(nextProjectId);
   const paths = requirePaths(files);
   const release = await hold(projectId);
+  let isAltered = false;
   try {
     return await installProject(access, {
       projectId,
       arrival: 'restore',
       build(directory) {
         extractProject(path, files, paths, directory);
+        isAltered = hasOtherAssets(readImage(join(directory, DATABASE_NAME)), files);
         relocate(directory, archivedId, { target: access.projectDirectory(projectId), projectId });
       },
-      open: (store) => ({ ok: true as const, ...bootstrappedProject(store) }),
+      open(store) {
+        if (isAltered) noteOtherWriter(store);
+        return { ok: true as const, ...bootstrappedProject(store) };
+      },
     });
   } finally {
     release();
@@ -116,16 +122,32 @@ function relocate(
 
 /** Where the project lay when it was archived, as its assets tell it. */
 function formerFolder(bytes: Uint8Array, projectId: string): string | undefined {
+  for (const { path } of assetFilesIn(bytes)) {
+    const [, folder] = /^(.+)[\\/]assets[\\/][^\\/]+$/.exec(path) ?? [];
+    if (folder && /[^\\/]+$/.exec(folder)?.[0] === projectId) return folder;
+  }
+  return undefined;
+}
+
+/** The database tells by its signature who has written it, and by these digests who has written the pages and texts beside it. */
+function hasOtherAssets(bytes: Uint8Array, files: readonly ArchiveEntry[]): boolean {
+  // Some systems find a file under its name in other letters, too.
+  const archived = new Map(files.map(({ path, sha256 }) => [textOf(path).toLowerCase(), sha256]));
+  return assetFilesIn(bytes).some(({ path, sha256 }) => {
+    const [, name = ''] = /[\\/]assets[\\/]([^\\/]+)$/.exec(path.toLowerCase()) ?? [];
+    const found = archived.get(`assets/${name}`);
+    return found !== undefined && found !== sha256;
+  });
+}
+
+function assetFilesIn(bytes: Uint8Array): { path: string; sha256: string }[] {
   const db = openProjectDatabase(bytes);
   try {
-    const rows = db.all<{ path: unknown }>(
-      "SELECT json_extract(metadata_json, '$.artifactPath') AS path FROM assets",
-    );
-    for (const { path } of rows) {
-      const [, folder] = /^(.+)[\\/]assets[\\/][^\\/]+$/.exec(textOf(path)) ?? [];
-      if (folder && /[^\\/]+$/.exec(folder)?.[0] === projectId) return folder;
-    }
-    return undefined;
+    return db
+      .all(
+        "SELECT metadata_json ->> '$.artifactPath' AS path, lower(metadata_json ->> '$.sha256') AS sha256 FROM assets",
+      )
+      .map(({ path, sha256 }) => ({ path: textOf(path), sha256: textOf(sha256) }));
   } finally {
     db.close();
   }

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { hash } from 'node:crypto';
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +9,7 @@ import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-s
 import { openTestHome } from '../../files/test-home.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, textNode } from '../database/test-project.ts';
-import { openTestManager, type TestManager } from '../manager/test-film.ts';
+import { makeFilm, openTestManager, type TestManager } from '../manager/test-film.ts';
 import { signWritten } from './own-signature.ts';
 
 test('a project knows whether others may have written what ComfyUI runs for it', async (t) => {
@@ -43,6 +44,22 @@ test('a project knows whether others may have written what ComfyUI runs for it',
 
   await manager.createProject('book', canvas());
   assert.equal(await manager.hasOtherWriters('book'), false);
+});
+
+test('an archive that comes back with another page in it counts as somebody else’s', async (t) => {
+  const { root, manager } = openTestManager(t);
+  const { projectId } = await makeFilm(manager, root);
+  const { archivePath } = await manager.archiveProject(projectId);
+  const archive = JSON.parse(readFileSync(archivePath, 'utf8'));
+  await manager.restoreArchive(archivePath, 'own');
+  assert.equal(await manager.holdsWordsOfOthers('own'), false);
+
+  const page = Buffer.from('<script>parent</script>');
+  const notes = archive.files.find(({ path }: { path: string }) => path.endsWith('.md'));
+  Object.assign(notes, { data: page.toString('base64'), size: page.length, sha256: hash('sha256', page) });
+  writeFileSync(archivePath, JSON.stringify(archive));
+  await manager.restoreArchive(archivePath, 'theirs');
+  assert.equal(await manager.holdsWordsOfOthers('theirs'), true);
 });
 
 test('a backup, or another file of a project, is one’s own until somebody has changed it', async (t) => {
