@@ -133,7 +133,7 @@ test('2,000 nodes that pass on each other’s texts hold nobody up', {
     RunPython: CATALOGUE.RunPython,
   };
   const count = 2000;
-  const begun = performance.now();
+  const before = process.cpuUsage();
   for (const [type, { input }] of Object.entries(schema)) {
     const names = Object.keys(input.required);
     const graph = Object.fromEntries(
@@ -149,7 +149,7 @@ test('2,000 nodes that pass on each other’s texts hold nobody up', {
     assert.match(codes.findLast(({ input }) => input === names[0])!.text(), /^fox 7 /m);
     assert.ok(tellPackNodes([graph], schema).length < 4_000_000);
   }
-  assert.ok(performance.now() - begun < 10_000, `${performance.now() - begun} ms`);
+  assert.ok(process.cpuUsage(before).user < 10_000_000);
 });
 
 /** Whether any of it is found. */
@@ -274,8 +274,8 @@ test('what is sent far away, or to an account, is found', () => {
 
 test('a long text holds nobody up while it is looked at', { timeout: 20_000 }, () => {
   const schema = { SaveAt: { input: { required: { path: text } }, output_node: true } };
-  const begun = performance.now();
+  const before = process.cpuUsage();
   for (const path of ['[time('.repeat(60_000), `foxes${'\n'.repeat(100_000)}today`])
     codeIn({ 1: node('SaveAt', { path }) }, schema);
-  assert.ok(performance.now() - begun < 5000);
+  assert.ok(process.cpuUsage(before).user < 5_000_000);
 });
