@@ -79,11 +79,6 @@ export function applyEdgeChanges(
   /** Those of all edges, while some are added. */
   let known: Set<string> | undefined;
   for (const change of changes) {
-    if (change.type === 'reset') {
-      if (!Array.isArray(change.edges) || !change.edges.every(isValid)) return document;
-      edges = change.edges;
-      continue;
-    }
     if (change.type === 'add') {
       known ??= new Set(edges.flatMap(marksOf));
       const marks = marksOf(change.item);
@@ -93,6 +88,11 @@ export function applyEdgeChanges(
       continue;
     }
     known = undefined;
+    if (change.type === 'reset') {
+      if (!Array.isArray(change.edges) || !change.edges.every(isValid)) return document;
+      edges = change.edges;
+      continue;
+    }
     if (change.type !== 'remove' && change.type !== 'replace') return document;
     const index = edges.findIndex(({ id }) => id === change.id);
     if (index < 0) return document;

@@ -62,16 +62,12 @@ test('thousands of linked nodes are added and deleted at once, without the link 
   const [before, added] = [named('a'), named('b')];
   const { shown, edits } = editsOf({ nodes: before, edges: chain(before) });
   const begun = process.cpuUsage();
-  edits.addNodes(added, chain(added));
+  const loop = withGenericPorts({ id: 'loop', sourceNodeId: 'b0', targetNodeId: 'b0' });
+  edits.addNodes(added, [loop, ...chain(added)]);
   assert.deepEqual([shown.document.nodes.length, shown.document.edges.length], [6000, 5998]);
   edits.deleteNodes(added.map(({ id }) => id));
   assert.deepEqual([shown.document.nodes.length, shown.document.edges.length], [3000, 2999]);
   assert.ok(process.cpuUsage(begun).user < 5_000_000);
-
-  const [one, other] = [node('one', 0), node('other', 200)];
-  const loop = withGenericPorts({ id: 'loop', sourceNodeId: 'one', targetNodeId: 'one' });
-  edits.addNodes([one, other], [loop, ...chain([one, other])]);
-  assert.equal(shown.document.edges.at(-1)!.id, 'to-other');
 });
 
 test('a group shrinks at once when one inside it is dissolved', () => {

@@ -73,12 +73,7 @@ export function createCanvasEdits(editing: CanvasEditing, isLocked: () => boolea
             nodes.map((item) => ({ type: 'add', item })),
           );
           if (added === document) return document;
-          const links = edges.map((item) => ({ type: 'add' as const, item }));
-          const whole = applyEdgeChanges(added, links);
-          // One that can't be there keeps none of the others away.
-          const linked =
-            whole === added ? links.reduce((next, link) => applyEdgeChanges(next, [link]), added) : whole;
-          return fitGroupsToChildren(raiseCovered(linked, nodeIds));
+          return fitGroupsToChildren(raiseCovered(withEdges(added, edges), nodeIds));
         },
       );
       if (done) editing.setSelection(select);
@@ -191,4 +186,15 @@ function regroup(document: CanvasDocument, ids: readonly string[], point: Point)
   if (nodes.every((node, index) => node === document.nodes[index])) return document;
   // A link between a node and the group that it joins goes on to the group's members.
   return { ...document, nodes, edges: rewireGroupEdges(document, nodes) };
+}
+
+/** One that can't be there keeps none of the others away: it is looked for in halves. */
+function withEdges(document: CanvasDocument, edges: readonly CanvasEdge[]): CanvasDocument {
+  const whole = applyEdgeChanges(
+    document,
+    edges.map((item) => ({ type: 'add', item })),
+  );
+  if (whole !== document || edges.length < 2) return whole;
+  const middle = edges.length >> 1;
+  return withEdges(withEdges(document, edges.slice(0, middle)), edges.slice(middle));
 }
