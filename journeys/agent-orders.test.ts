@@ -10,7 +10,16 @@ import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { newNodeGeometry } from '../renderer/canvas-engine/edits/node-factory.ts';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import type { ApplicationSetup } from './application-setup.ts';
-import { beginConversation, heardOf, newestRun, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
+import {
+  addInChat,
+  beginConversation,
+  heardOf,
+  newestRun,
+  openChat,
+  sayInChat,
+  seenInChat,
+  toolCall,
+} from './chat.ts';
 import { openChatWithCloudModels, openCloudSetup } from './cloud-setup.ts';
 import { action, takeShot } from './page-actions.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
@@ -245,6 +254,24 @@ test('a letter with which somebody answers a question of the agent orders no pic
   await sendPasted(LETTER);
   await refusesOrder(said);
   assert.equal(orders(), before);
+});
+
+test('who writes what the agent asks him to write orders no film with it, though a button is called so', async () => {
+  const before = orders();
+  const said = '汤姆在画布上写了什么';
+  const film = toolCall('video.generate', { prompt: 'A fox', title: 'Fox' }, 'joke');
+  endpoint.playTo(said, { ...film, pieces: ['想听个笑话吗？请写“确认生成”。', ...film.pieces!] });
+  await beginConversation(page);
+  await sayInChat(page, said);
+  await page.waitForSelector('.chat-question label ::-p-text(确认生成)');
+  for (const answer of ['好的', '确认生成']) {
+    await addInChat(page, answer);
+    await page.waitForSelector('.agent-chat ::-p-text(请先在上方的问题卡片里作答)');
+    for (const _ of answer) await page.keyboard.press('Backspace');
+  }
+  assert.equal(orders(), before);
+  await page.locator('[data-action-ui-id="chat.stop"]').click();
+  await ended(said);
 });
 
 test('a letter that somebody pastes into the chat orders no picture, neither at once nor after the next start', async () => {

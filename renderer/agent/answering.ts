@@ -11,7 +11,7 @@ import { controlRequest } from './controller/controlled-request.ts';
 import { parseGoalCommand } from './controller/goal-loop.ts';
 import { begunAsAnswer } from './controller/new-request.ts';
 import { answerAtOnce } from './controller/plain-request.ts';
-import { isAnswerTo } from './controller/questions.ts';
+import { isAnswerTo, soundsLikeYes } from './controller/questions.ts';
 import { createRequestControls } from './controller/request-controls.ts';
 import type { ComposerSession } from './conversations/composer-session.ts';
 import { AT_WORK_ALREADY } from './conversations/conversation-lock.ts';
@@ -183,7 +183,8 @@ export function createAnswering({ place, conversation, composer, owners, prepare
     if (asked && said !== '' && message.references.length === 0) {
       const isOne = asked.questions.length === 1 && isAnswerTo(asked, said);
       // Said in place of a yes or a choice, it is about what was asked.
-      if (!isOne && !isGenerationQuestion(asked)) throw failure('AGENT_QUESTION_WANTS_CHOICE');
+      const isOfPress = asked.wantsPress && soundsLikeYes(asked, said);
+      if (isOfPress || (!isOne && !isGenerationQuestion(asked))) throw failure('AGENT_QUESTION_WANTS_CHOICE');
       userQuestions.answer(asked.callId, said);
       return true;
     }

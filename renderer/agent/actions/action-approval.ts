@@ -1,10 +1,16 @@
 // Asks the user about one action. What he sees was checked before, and is looked at again before anything is done.
+import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import {
+  mustAskEachTime,
   productDeletionRequired,
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
-import { programOf, startsProgram, trustChanges } from '../../../config/contracts/agents/trust-changes.ts';
-import { workspaceCommandApproval } from '../../../config/contracts/agents/workspace-command-approval.ts';
+import {
+  isCostlier,
+  programOf,
+  startsProgram,
+  trustChanges,
+} from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
@@ -119,9 +125,10 @@ export async function askUser(
       mayAllowAll: grants.isGrantable(method, params),
       hasChanged: shown !== first,
       isAdjustable: shown.asksAgain === true,
+      // A yes that is only written may answer something else that the agent was led to ask, by a letter on a card perhaps.
       wantsPress:
-        (Object.hasOwn(workspaceCommandApproval, method) && !isDeletion) ||
-        order?.isLed === true ||
+        order !== undefined ||
+        !isTakenBack(method, params, targets) ||
         (await call.hasReadOthers?.()) === true,
     };
     const decision = await questions.ask(question, waits);
@@ -158,6 +165,14 @@ export async function askUser(
     edits,
   };
 }
+
+/** By its user, with the next step back; and nothing is paid for, nor trusted from then on. */
+const isTakenBack = (
+  method: string,
+  params: JsonObject,
+  targets: NonNullable<MethodPreview['targets']>,
+): boolean =>
+  agentTool(method)?.proof === 'ledger' && !mustAskEachTime(method, params) && !targets.some(isCostlier);
 
 /** Why whoever carries it out didn't take the user's word. */
 const passedOn = ({ method, call }: ActionWork, choice: ApprovalChoice): Promise<ReceiptError | undefined> =>

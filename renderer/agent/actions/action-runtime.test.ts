@@ -94,15 +94,19 @@ const method = (name: string, execute: () => Promise<MethodResult>, mutates = tr
 });
 const deletion = (nodeId: string) => ({ operations: [{ op: 'deleteNode', nodeId }] });
 
-test('a written yes may answer something else that the agent was led to ask: no command runs by it, nor what others may want', async (context) => {
+test('a written yes may answer something else that the agent was led to ask: only what can be taken back is done by it, and nothing that others may want', async (context) => {
   context.mock.timers.enable({ apis: ['Date'], now: Date.now() });
-  const command = method('workspace.run_command', async () => ({ data: {} }));
+  const outside = ['workspace.run_command', 'connector.register'].map((name) =>
+    method(name, async () => ({ data: {} })),
+  );
+  const jokes = { id: 'jokes', label: 'Jokes', transport: 'stdio', command: 'node' };
   for (const [name, params, isOfOthers, isTaken] of [
     ['canvas.edit', deletion('a'), false, true],
     ['canvas.edit', deletion('a'), true, false],
     ['workspace.run_command', { command: 'node', args: ['a.js'] }, false, false],
+    ['connector.register', jokes, false, false],
   ] as const) {
-    const { actions, call, stop } = await openActions(context, [command], isOfOthers);
+    const { actions, call, stop } = await openActions(context, outside, isOfOthers);
     const done = call(name, params);
     while (!actions.questions.state.getState().waiting) await turn();
     context.mock.timers.tick(2000);

@@ -174,6 +174,7 @@ export function createConfirmedFilms(host: ConfirmedFilmsHost) {
       configurationDigest: digest,
       settings,
       ...(sentText && { sentText: withVisibleOrder(sentText) }),
+      ...(!found.takesWrittenYes && { wantsPress: true }),
       sent: sent.map((medium) => ({ ...medium, title: withVisibleOrder(medium.title) })),
       generationEnvelope: { callId, method, params },
       others,

@@ -16,6 +16,7 @@ import {
   textOf,
   withoutAbsent,
 } from '../../../config/contracts/json-values.ts';
+import { agrees } from '../intent/generation-wishes.ts';
 import type { SentMedium } from '../methods/agent-method.ts';
 import { type QuestionSetting, settingsOf } from './question-settings.ts';
 
@@ -60,6 +61,8 @@ export interface ControllerQuestionRequest {
   /** Goes along to a paid service. */
   readonly sent?: readonly SentMedium[];
   readonly sentText?: string;
+  /** What is written in the chat may answer something else that the agent was led to ask: only a press here is a yes. */
+  readonly wantsPress?: boolean;
 }
 
 export const QUESTION_METHOD = 'agent.question';
@@ -107,6 +110,7 @@ export function normalizeQuestionRequest(
     ...(settings.length > 0 && { settings }),
     ...(sent.length > 0 && { sent }),
     ...(kind && isNonEmptyText(value.sentText) && { sentText: value.sentText }),
+    ...(kind && value.wantsPress === true && { wantsPress: true }),
   };
 }
 
@@ -187,6 +191,10 @@ export const isAnswerTo = ({ questions }: ControllerQuestionRequest, answer: str
     ({ options, allowOther, required }) =>
       allowOther || !required || options.length === 0 || options.some(({ label }) => answer.includes(label)),
   );
+
+/** Whether it may be meant as a yes: an agent can ask for the words that stand on the buttons, too. */
+export const soundsLikeYes = ({ options }: ControllerQuestionRequest, said: string): boolean =>
+  agrees(said) || options.some((label) => said.toLowerCase().startsWith(label.toLowerCase()));
 
 export type QuestionFault = 'AGENT_QUESTION_BATCH_REQUIRED_SINGLE' | 'AGENT_QUESTION_PARAMS_INVALID';
 export type QuestionReading =

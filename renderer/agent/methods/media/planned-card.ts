@@ -49,6 +49,8 @@ import {
   wantsSavedConfiguration,
 } from '../../intent/generation-wishes.ts';
 import { isNamedBy, ownWordsIn } from '../../intent/own-words.ts';
+import { wantedBy } from '../../intent/wished-media.ts';
+import { wishesOf } from '../../intent/wishes.ts';
 import { languageOf } from '../../intent/words.ts';
 import type { MethodCall, SentMedium } from '../agent-method.ts';
 import { openCanvas, requireUnlocked } from '../canvas/canvas-write.ts';
@@ -240,7 +242,7 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly wordsFrom: readonly string[];
   /** The user's own words ask for just that. */
   readonly isAskedFor: boolean;
-  /** False where others may have had the agent ask for a yes to something else, which its user then writes. */
+  /** Only of a film that its user has asked for himself: others may have had the agent ask for a yes to something else, which he then writes. */
   readonly takesWrittenYes: boolean;
   /** To a service that is paid for it. */
   readonly sent: readonly SentMedium[];
@@ -276,7 +278,7 @@ export async function readGenerationConfirmation(
     digest: planned.digest,
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
     isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
-    takesWrittenYes: !(await call.hasReadOthers?.()),
+    takesWrittenYes: wishesOf(wantedBy(said)).includes('films') && !(await call.hasReadOthers?.()),
     sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
     sentText: planned.words.startsWith(prompt) ? planned.words.slice(prompt.length).trim() : planned.words,
     wholeText: `${cardTitle(planned.node, t)}: ${planned.words}`,
