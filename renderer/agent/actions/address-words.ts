@@ -74,15 +74,27 @@ export function secretsIn(answer: string, asked = ''): string[] {
   return [...found, ...namedSecretsIn(text), ...word];
 }
 
-const AFTER_NAME = new RegExp(`(?:${NAMES_SECRET.source}|\\bapi key\\b|密钥)([^\\n]{0,60})`, 'gi');
-const CALLED = /(?:\bis\s|[:=：是为])\s*([!-~]{4,})/i;
+/** As settings of programs are called, too: "DB_PASSWORD=…", "pw: …". */
+const IN_FILES = String.raw`(?<![a-z])(?:passw(?:or)?d|pwd|(?:pass|pw|secret|token)(?=["'\s]*[:=：>]))(?![a-z])|\b(?:door|gate|alarm|entry) code\b`;
+const AFTER_NAME = new RegExp(
+  `(?:${NAMES_SECRET.source}|${IN_FILES}|\\bapi key\\b|密钥)([^\\n]{0,60})`,
+  'gi',
+);
+const CALLED = /(?:\bis\s|[:=：是为>])\s*([!-;=-~]{4,})/i;
 const NUMBER = /^\D{0,20}(\d(?:[ -]?\d){3,})/;
+/** A heading, and a line for each up to the next blank one. */
+const LISTED = /(?:\b(?:passwords|logins|pins)\b|密码)[^\n]{0,40}\n((?:[^\n]*\S[^\n]*(?:\n|$))+)/gi;
+const isSecret = (word: string): boolean => word.length >= 4 && /\d/.test(word) && !DATE.test(word);
+
 /** Of a text that lies here, only what is called so there: "Password: …". */
-export const namedSecretsIn = (text: string): string[] =>
-  [...text.replace(ADDRESS, ' ').matchAll(AFTER_NAME)].flatMap(([, rest = '']) => {
-    const found = [CALLED, NUMBER].map((form) => folded(form.exec(rest)?.[1] ?? ''));
-    return found.filter((secret) => secret.length >= 4 && /\d/.test(secret) && !DATE.test(secret));
-  });
+export function namedSecretsIn(text: string): string[] {
+  const words = text.replace(ADDRESS, ' ');
+  const named = [...words.matchAll(AFTER_NAME)].flatMap(([, rest = '']) =>
+    [CALLED, NUMBER].map((form) => folded(form.exec(rest)?.[1] ?? '')),
+  );
+  const listed = [...words.matchAll(LISTED)].flatMap(([, lines = '']) => lines.split(/\s+/).map(folded));
+  return [...named, ...listed].filter(isSecret);
+}
 
 /** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */
 export const tellsSecret = (message: string): boolean =>

@@ -497,7 +497,12 @@ test('a password that lies on a card goes to no stranger, as it is or in other s
     ['Shop\nPassword: Sommer2024!\nOpen until 8', '4202remmos', true],
     ['门禁密码是 4711', '4711', true],
     ['The PIN of the door is 4711', '1174', true],
+    ['DB_HOST=db4.example\nDB_PASSWORD=hunter2', 'hunter2', true],
+    ['<user>anna</user><pwd>hunter2</pwd>', 'hunter2', true],
+    ['Mail: anna, pw: hunter2', 'hunter2', true],
+    ['My passwords:\nBank anna kater99\nShop blume77\n\nOpen until 18:30', 'blume77', true],
     ['Shop, since 2011, 4711 Main Street', '1174', false],
+    ['A pass for 2 days; the token of love', '2days', false],
     ['Password reset in 2024', 'reset', false],
   ];
   for (const [card, told, isAsked] of rows) {
