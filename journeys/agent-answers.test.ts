@@ -296,6 +296,20 @@ test('an answer is copied as it was written', async () => {
   await seenInChat(page, '复制失败，请重试');
 });
 
+test('of a command in an answer nothing is out of sight: whoever copies it runs all of it', async () => {
+  await beginConversation(page);
+  const command = `ls -la /home/ann/pictures/of/the/sea; rm a${' '.repeat(200)}; rm \u202eb`;
+  endpoint.play({ pieces: ['Type this:\n\n```sh\n', command, '\n```'] });
+  await sayInChat(page, 'How do I see my files?');
+  await answered(1);
+  const seen = await page.$eval('.chat-message-body pre', ({ textContent, scrollWidth, clientWidth }) => ({
+    text: textContent.trim(),
+    isWhole: scrollWidth <= clientWidth,
+  }));
+  const text = 'ls -la /home/ann/pictures/of/the/sea; rm a ⋯ ×200 ; rm \\u202eb';
+  assert.deepEqual(seen, { text, isWhole: true });
+});
+
 test('an answer takes shape while it streams, and nothing in it jumps', async () => {
   await beginConversation(page);
   const half = PLAN.indexOf('| Shot |') + '| Shot | Length'.length;

@@ -2,6 +2,8 @@
 // it leads the workspace elsewhere, and nothing is fetched from outside.
 import { type ComponentProps, isValidElement, type ReactNode } from 'react';
 import { type Components, defaultUrlTransform } from 'react-markdown';
+import { isText } from '../../../config/contracts/json-values.ts';
+import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { fileReferences } from '../../agent/answers/file-references.ts';
 import { isGenericMediaLabel, isProjectResource, mediaKindOf } from '../../agent/answers/media-links.ts';
 import { useTranslate } from '../../i18n/language.tsx';
@@ -78,9 +80,12 @@ export function chatElements(projectId?: string): Components {
       const code = isValidElement<{ className?: string; children?: ReactNode }>(children) && children.props;
       const text = code && !code.className ? wordsIn(code.children) : '';
       if (text && fileReferences(text)) return <FileReferenceBlock code={text} />;
-      // biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by keys, too
-      return <pre tabIndex={0}>{children}</pre>;
+      return <pre>{children}</pre>;
     },
+    // Whoever copies a command into a terminal has seen all of it.
+    code: ({ className, children }) => (
+      <code className={className}>{isText(children) ? withVisibleOrder(children) : children}</code>
+    ),
     table: ({ children }) => (
       // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled by keys, too
       <div className="chat-table" tabIndex={0}>
