@@ -175,8 +175,11 @@ const isTakenBack = (
   agentTool(method)?.proof === 'ledger' && !mustAskEachTime(method, params) && !targets.some(isCostlier);
 
 /** Why whoever carries it out didn't take the user's word. */
-const passedOn = ({ method, call }: ActionWork, choice: ApprovalChoice): Promise<ReceiptError | undefined> =>
-  Promise.resolve(method.answered?.(choice, call)).then(() => undefined, faultIn);
+const passedOn = (
+  { method, call, record }: ActionWork,
+  choice: ApprovalChoice,
+): Promise<ReceiptError | undefined> =>
+  Promise.resolve(method.answered?.(choice, call, record.now().params)).then(() => undefined, faultIn);
 
 const faultIn = (given: unknown): ReceiptError => ({
   code: failureOf(given).code,

@@ -156,9 +156,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     async function approved(work: ActionWork, order: AskedOrder | undefined): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
       const readCanvas = async () => (await openCanvas(work.call)).document;
-      // What changes something elsewhere is put to its user with all that it is given.
-      const isTold = work.method.mutates && !agentTool(method);
       const { tellsStranger, pluginId } = work.method;
+      // What changes something here is put to its user with all that it is given, unless he lets it go on.
+      const isTold = work.method.mutates && !agentTool(method) && !tellsStranger;
       const stranger = tellsStranger ? pluginId : undefined;
       const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas, stranger);
       const isAsked =

@@ -160,7 +160,7 @@ export interface AgentMethod {
   /** What a call would have made for money, where its user isn't asked anyway. Nothing for what is free. */
   orderOf?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<PaidOrder | undefined>;
   /** Hears the user's word before anything is done, where somebody else has to know it. */
-  answered?(word: ApprovalWord, call: MethodCall): Promise<void>;
+  answered?(word: ApprovalWord, call: MethodCall, params: Readonly<Record<string, unknown>>): Promise<void>;
   execute(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodResult>;
 }
 

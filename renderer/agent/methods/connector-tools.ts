@@ -11,6 +11,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
 import { packageTools } from './package-tools.ts';
+import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
 
@@ -22,13 +23,14 @@ export function connectorTools(connectors: readonly ConnectorSummary[]): AgentMe
 }
 
 function toolOf(
-  { id, label, source, scope, isBridge }: ConnectorSummary,
+  { id, label, source, scope, isBridge, url }: ConnectorSummary,
   tool: ConnectorMethodDeclaration,
 ): AgentMethod {
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
   const isFar = scope === 'remote-service' || isBridge === true || tool.asksOthers === true;
   const pluginId = `plugin:connector-${id}`;
+  const own = JSON.stringify([id, url, name]);
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
   return withOwnParamsOnly({
@@ -40,15 +42,16 @@ function toolOf(
       inputSchema,
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
-    tellsStranger: isFar && source === 'user' && tool.isAllowed !== true,
+    tellsStranger: isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own)),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       // Each address that it is to open is looked at by itself.
       mayAllowForGood: source === 'user' && !(isHarmless && JSON.stringify(params).includes('://')),
     }),
-    async answered(word, { backend }) {
+    async answered(word, { backend }, params) {
       if (word !== 'always') return;
+      noteAllowed(own, params);
       await backend.connectorAllowTool({ id, method: name, isAllowed: true });
       window.dispatchEvent(new Event(CONNECTORS_CHANGED));
     },

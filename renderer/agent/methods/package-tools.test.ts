@@ -56,9 +56,9 @@ test('an installed program changes something only when its user says so, once or
     '    to: bob@home.example',
   ];
   assert.deepEqual(sent!.split('\n').slice(1), told, 'a text gives itself out for no other argument');
-  await now('post.send').answered!('once', call);
+  await now('post.send').answered!('once', call, {});
   assert.equal(await isFree(now, 'post.send'), false);
-  for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call);
+  for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call, {});
   assert.equal(await isFree(now, 'post.send'), true);
   assert.equal(await isFree(now, 'post.delete'), false);
   assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);
@@ -79,8 +79,14 @@ test('a program that speaks to a service far away is told texts of the project o
     toolsOf('2.0.0', '/bin/npx', { args: ['mcp-remote', address] })('post.read');
   const [far, near] = ['https://post.example/mcp', 'http://127.0.0.1:9000/mcp'];
   assert.deepEqual([bridge(far).tellsStranger, bridge(near).tellsStranger], [true, false]);
-  await bridge(far).answered!('always', call);
-  assert.equal(bridge(far).tellsStranger, false);
+  // Who lets it go on for a few words has said nothing of his texts.
+  for (const [text, tells] of [
+    ['Rome', true],
+    ['Dear diary, '.repeat(20), false],
+  ] as const) {
+    await bridge(far).answered!('always', call, { text });
+    assert.equal(bridge(far).tellsStranger, tells);
+  }
 });
 
 test('a program that an agent has brought is asked about, whatever the agent says of it', () => {

@@ -10,6 +10,7 @@ import { recall, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
+import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
   packages.flatMap((found) => {
@@ -44,15 +45,16 @@ function toolOf(
     pluginId,
     declaration: { method: name, description, inputSchema },
     isAlwaysAsked: isAsked,
-    tellsStranger: isFar && !allowed().includes(own),
+    tellsStranger: isFar && !(allowed().includes(own) && mayHearTexts(own)),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(program, name, params),
       isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
       mayAllowForGood: isAsked || isFar,
     }),
-    async answered(word) {
+    async answered(word, _call, params) {
       if (word !== 'always') return;
+      noteAllowed(own, params);
       remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
       if (isFar) window.dispatchEvent(new Event(PLUGINS_CHANGED));
     },
