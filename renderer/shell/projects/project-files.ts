@@ -6,6 +6,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import type { Translate } from '../../i18n/translate.ts';
 import type { CanvasStore } from '../../model/canvas-store.ts';
+import { firstNames } from '../../model/importing/import-batches.ts';
 import { shownProjectTitle } from '../../model/project/project-title.ts';
 import { shownViewport } from '../../model/viewport/canvas-camera.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
@@ -113,11 +114,10 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
           throw new Error('project_export_result_invalid');
         const { fileName: given, content } = answer;
         const fileName = shownProjectTitle(given.slice(0, -ENDING.length), host.say) + ENDING;
-        // Who takes the file to another computer would miss there what it leaves out.
-        // Nor does who gives it away think of what he has told the agent.
+        // Who takes the file to another computer would miss there what it leaves out, and who gives it away forgets what else is in it.
         const code = answer.holdsChats ? 'project_exported_with_chats' : 'project_exported';
         const written = finding(code, { name: fileName });
-        const files = answer.unseenTexts?.join(', ');
+        const files = firstNames(answer.unseenTexts ?? []);
         const done = files ? finding('project_exported_with_texts', { written, files }) : written;
         host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
       });
