@@ -165,7 +165,7 @@ const SHOWS_FETCHED =
 
 /** A double click runs them. */
 const CLICKED =
-  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|lnk|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
+  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
 /** So it does with scripts on Windows, which hides their endings: one looks like the film beside it. */
 const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
 const LIKE_MEDIUM = /\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
