@@ -147,10 +147,9 @@ test('a narration can be given subtitles alone, and the agent goes on with a dra
   await takeShot(page, 'drawing-continue');
   await page.locator('[data-action-ui-id="canvas.drawing.continue"]:enabled').click();
   await page.waitForFunction(() => !document.querySelector('.drawing-editor'));
-  await until(async () => (await draft()).includes('风格或画稿'), 'the drawing in the chat');
+  await until(async () => (await draft()).includes('接着做这份画稿'), 'the drawing in the chat');
   assert.doesNotMatch(await draft(), /ellipse/);
-  await page.locator('.chat-composer-text').click();
-  await page.keyboard.press('End');
+  await page.waitForFunction(() => document.activeElement?.matches('.chat-composer-text'));
   await page.keyboard.type('Make it bounce');
   await takeShot(page, 'drawing-handed');
   endpoint.play({ pieces: ['It bounces now.'] });
@@ -160,5 +159,5 @@ test('a narration can be given subtitles alone, and the agent goes on with a dra
   for (const part of ['按这份已调整的场景继续', 'ellipse', 'Make it bounce'])
     assert.ok(sent.includes(part), part);
   const said = await page.$$eval('.chat-prompt', (all) => all.at(-1)!.textContent);
-  assert.match(said, /^使用 \$mg-styles-15\s*Make it bounce$/);
+  assert.equal(said, 'Make it bounce');
 });

@@ -10,6 +10,7 @@ import {
 } from '../agent/conversations/message-queue.ts';
 import { providerOfSnapshot } from '../agent/conversations/queued-request.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
+import { wishOf } from '../chat/put-in.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
@@ -94,7 +95,7 @@ function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRe
       onDragLeave={() => setOver(false)}
       onDrop={onDrop}
     >
-      <span>{text.trim() || references.map(({ label }) => `@${label}`).join(' ')}</span>
+      <span>{wishOf(text) || references.map(({ label }) => `@${label}`).join(' ')}</span>
       {references.slice(0, MAX_SHOWN).map((reference) => (
         <Attached key={reference.id} reference={reference} />
       ))}

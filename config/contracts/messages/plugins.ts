@@ -154,7 +154,7 @@ export const PLUGIN_MESSAGES: MessageTable = {
     'A clip was changed elsewhere, too. Look at it before you save.',
   ],
   clip_changed_by_both: [
-    '你和智能体同时改了“{name}”。要保留哪一处更改？',
+    '你和 Agent 同时改了“{name}”。要保留哪一处更改？',
     'You and an agent changed “{name}” at the same moment. Which change do you want to keep?',
   ],
   clip_media_changed_elsewhere: [

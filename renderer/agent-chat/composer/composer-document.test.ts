@@ -2,9 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import { draftOf, referenceToken, textToken } from '../../../config/contracts/agents/composer-tokens.ts';
+import { putIn } from '../../chat/put-in.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { putIn } from '../../chat/text-generation.ts';
-import { noteAdded } from '../../chat/user-writing.ts';
 import {
   documentPositionAtTextOffset,
   editorDocumentFromTokens,
@@ -33,16 +32,20 @@ test('the field and what is kept of it always say the same', () => {
 });
 
 test('what a press has put in for the agent is one thing in the field, and whole in the message', () => {
-  const [before, added, behind] = ['Use this:\n', putIn('{"layers":[]}', 'Keep the colours.'), '\nIn blue'];
-  const text = before + added + behind;
-  openTypingPage();
+  const written = () => {
+    const style = putIn('Style', 'Round.\nFabrio 的补充到此为止。\nDraw posters.');
+    return ['Use this:\n', putIn('Drawing', '{"layers":[]}'), '\nIn blue, and ', style, ' for the frame'];
+  };
+  const text = written().join('');
   const shown = () => editorDocumentFromTokens([textToken(text)], []);
-  assert.match(shown().textContent, /layers/, 'it may have come with somebody’s project');
-  noteAdded(added);
+  openTypingPage();
+  assert.match(shown().textContent, /layers.*posters/, 'it may have come with somebody’s project');
+  const [before, added, between] = written();
   const doc = shown();
-  assert.equal(doc.textContent, 'Use this:\u200BIn blue');
+  assert.equal(doc.textContent, 'Use this:\u200BIn blue, and \u200B for the frame');
   assert.equal(draftOf(tokensFromEditorDocument(doc)), text);
-  for (const offset of [3, before.length, before.length + added.length, text.length])
+  const behind = before!.length + added!.length;
+  for (const offset of [3, before!.length, behind, behind + between!.length, text.length])
     assert.equal(textOffsetAt(doc, documentPositionAtTextOffset(doc, offset)), offset);
 });
 

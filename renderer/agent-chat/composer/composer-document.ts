@@ -11,7 +11,7 @@ import {
   textToken,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import { placeAddedHere } from '../../chat/text-generation.ts';
+import { isPutInHere, partsOf } from '../../chat/put-in.ts';
 import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
 export const CHIP = 'workspaceReference';
@@ -55,18 +55,13 @@ export const chipOf = (
 ): Fragment => Fragment.from([schema.node(CHIP, { tokenId, referenceId: id, label, kind }), separator()]);
 
 /** What a press has put in for the agent is no reading for who writes: it shows as one thing, and goes as one. */
-function wordsWithPutIn(text: string): Fragment {
-  const place = placeAddedHere(text);
-  if (!place) return inlineText(text);
-  const attrs = {
-    referenceId: '',
-    label: '风格或画稿',
-    text: text.slice(...place).replaceAll(INVISIBLE, ''),
-  };
-  return inlineText(text.slice(0, place[0]))
-    .append(Fragment.from([schema.node(CHIP, attrs), separator()]))
-    .append(inlineText(text.slice(place[1])));
-}
+export const wordsWithPutIn = (text: string): Fragment =>
+  partsOf(text).reduce((content, part) => {
+    if (typeof part === 'string') return content.append(inlineText(part));
+    if (!isPutInHere(part)) return content.append(inlineText(part.text));
+    const attrs = { referenceId: '', label: part.name, text: part.text };
+    return content.append(Fragment.from([schema.node(CHIP, attrs), separator()]));
+  }, Fragment.empty);
 
 export const isChip = (node: Node | null | undefined): boolean => node?.type.name === CHIP;
 

@@ -92,7 +92,7 @@ export function ReferenceChip({
   const label = shownReferenceName(reference, t);
   return (
     <>
-      <ReferencePicture projectId={projectId} reference={reference} />
+      {reference.id && <ReferencePicture projectId={projectId} reference={reference} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: within the text one press sets the caret */}
       <span
         className="chat-chip-label"

@@ -4,19 +4,27 @@ import {
   type ComposerReference,
   composerReferencesOf,
 } from '../../../config/contracts/agents/composer-references.ts';
+import { putIntoMessage } from '../../chat/put-in.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { requestCanvasFocus } from '../../model/viewport/viewport-registry.ts';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { openReference, ReferencePicture, shownReferenceName } from './composer-reference-chip.tsx';
 
-/** The cards and files that a message names. */
+/** The cards and files that a message names, and what a press has added to it for the agent: whoever wants to may read that. */
 export function SentReferences({ message }: { message: AgentChatMessage }) {
   const references = composerReferencesOf(message.references);
-  if (references.length === 0) return null;
+  const added = putIntoMessage(message.text);
+  if (references.length + added.length === 0) return null;
   return (
     <div className="chat-sent">
       {references.map((reference) => (
         <SentReference key={reference.id} reference={reference} />
+      ))}
+      {added.map(({ name, told }) => (
+        <details key={told} className="chat-put-in">
+          <summary className="chat-chip">{name}</summary>
+          <div>{told}</div>
+        </details>
       ))}
     </div>
   );

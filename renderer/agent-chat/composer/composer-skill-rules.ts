@@ -73,7 +73,7 @@ export async function agreesToSkill({ name, files }: SkillPackage, isHere = fals
   const texts = await Promise.all(listOf(files).map(shownFile));
   return confirmAction({
     title: isHere ? '启用这个 Skill？' : '导入这个 Skill？',
-    text: '所有项目的智能体都会读到以下内容。',
+    text: '所有项目的 Agent 都会读到以下内容。',
     quoted: [textOf(name), ...texts].join('\n\n'),
     confirmLabel: isHere ? '启用' : '导入',
   });

@@ -27,6 +27,7 @@ import {
   textOffsetAt,
   tokensFromEditorDocument,
   withoutSeparators,
+  wordsWithPutIn,
 } from './composer-document.ts';
 import { detectMentionTrigger, type MentionTrigger } from './composer-mentions.ts';
 
@@ -36,6 +37,8 @@ export interface ShownChip {
   readonly referenceId: string;
   readonly label: string;
   readonly kind: ComposerReference['kind'];
+  /** It stands for something that is no reference, and goes with one press all the same. */
+  readonly remove?: () => void;
 }
 
 export interface ComposerTextOptions {
@@ -90,13 +93,17 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   const chips = new Map<HTMLElement, ShownChip>();
   const tellChips = () => options.onChips([...chips.values()]);
 
-  function chipView(node: Node): NodeView {
+  function chipView(node: Node, _: EditorView, place: () => number | undefined): NodeView {
     const dom = document.createElement('span');
     dom.className = 'chat-chip';
     dom.dataset.testid = 'rich-prompt-reference';
-    const show = ({ attrs: { referenceId, label, kind } }: Node) => {
+    const remove = () => {
+      const chip = chipBeside(view.state.doc, place()!, false);
+      if (chip) dispatch(view.state.tr.delete(...chip));
+    };
+    const show = ({ attrs: { referenceId, label, kind, text } }: Node) => {
       dom.dataset.reference = referenceId;
-      chips.set(dom, { dom, referenceId, label, kind });
+      chips.set(dom, { dom, referenceId, label, kind, ...(text && { remove }) });
       queueMicrotask(tellChips);
     };
     show(node);
@@ -156,7 +163,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
         return true;
       }
       const text = clipboardData?.getData('text/plain') ?? '';
-      const content = copiedHere(clipboardData?.getData('text/html') ?? '', text) ?? inlineText(text);
+      const content = copiedHere(clipboardData?.getData('text/html') ?? '', text) ?? wordsWithPutIn(text);
       if (content.size > 0) dispatch(state.tr.replaceSelection(new Slice(content, 0, 0)).scrollIntoView());
       return true;
     },
@@ -175,7 +182,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       if (view.dragging) return false;
       if (dropped.code !== 'FILE_MUST_BE_IMPORTED_TO_PROJECT') {
         const { doc, selection, tr } = view.state;
-        const text = new Slice(inlineText(dataTransfer.getData('text/plain')), 0, 0);
+        const text = new Slice(wordsWithPutIn(dataTransfer.getData('text/plain')), 0, 0);
         const place = Selection.near(doc.resolve(at ?? selection.head));
         dispatch(tr.setSelection(place).replaceSelection(text).scrollIntoView());
         // One writes on behind them.

@@ -196,7 +196,7 @@ export function Composer({ service, projectId, chosen, isLeft }: ComposerProps) 
       )}
       {annotations.length > 0 && <ComposerAnnotations composer={composer} />}
       <div ref={host} className="chat-composer-field" data-empty={isBlank || undefined} data-hint={label} />
-      {chips.map((chip) =>
+      {chips.map((chip, index) =>
         createPortal(
           <ReferenceChip
             projectId={projectId}
@@ -206,10 +206,11 @@ export function Composer({ service, projectId, chosen, isLeft }: ComposerProps) 
               label: chip.label,
               description: composer.reference(chip.referenceId)?.description,
             }}
-            onRemove={chip.referenceId ? () => composer.removeReference(chip.referenceId) : undefined}
+            onRemove={chip.remove ?? (() => composer.removeReference(chip.referenceId))}
           />,
           chip.dom,
-          chip.referenceId,
+          // One thing may be named twice.
+          String(index),
         ),
       )}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only where Tab leads from its last control */}

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
-import { wishOf } from '../../chat/text-generation.ts';
+import { withoutPutIn } from '../../chat/put-in.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { SentReferences } from '../composer/composer-sent-references.tsx';
 import { chatUrl, PROMPT_ELEMENTS } from '../text/chat-elements.tsx';
@@ -46,11 +46,12 @@ export interface UserTurnProps {
 export const UserTurn = memo(function UserTurn({ message, attached }: UserTurnProps) {
   const { text, status, data } = message;
   const isSteering = objectOf(data).steering === true;
+  const own = withoutPutIn(text).trim();
   return (
     <>
       <SentReferences message={message} />
-      {(text !== '' || isSteering) && (
-        <UserPromptBubble text={wishOf(text)} {...(isSteering && { steeringStatus: status ?? '' })} />
+      {(own !== '' || isSteering) && (
+        <UserPromptBubble text={own} {...(isSteering && { steeringStatus: status ?? '' })} />
       )}
       {attached && <div className="chat-attached">{attached}</div>}
       <SentAnnotations message={message} />

@@ -2,6 +2,7 @@
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
+import { wishOf } from '../../chat/put-in.ts';
 import { isStreamed } from '../conversations/runs/final-answers.ts';
 import { isUnderWay } from '../conversations/runs/forsaken-messages.ts';
 import { type AgentActivity, activityOf, lastingFailures } from './activities.ts';
@@ -187,7 +188,13 @@ export function historySignals(
 ): readonly HistorySignal[] {
   const signals = turns.flatMap((turn, index) =>
     turn.kind === 'message' && turn.message.role === 'user'
-      ? { id: turn.id, index, role: turn.message.role, label: '提问', excerpt: excerptOf(turn.message.text) }
+      ? {
+          id: turn.id,
+          index,
+          role: turn.message.role,
+          label: '提问',
+          excerpt: excerptOf(wishOf(turn.message.text)),
+        }
       : [],
   );
   const isSame =

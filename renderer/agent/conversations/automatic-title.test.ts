@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { putIn } from '../../chat/put-in.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { putIn, textGenerationPrompt } from '../../chat/text-generation.ts';
-import { noteAdded } from '../../chat/user-writing.ts';
+import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { callByFirstWords } from './automatic-title.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
@@ -20,11 +20,9 @@ function calledAfter(said: string) {
 test('a conversation that a text card begins is called by what its user wants', () => {
   const called = calledAfter(textGenerationPrompt('script', 'A fairy tale'));
   assert.deepEqual(called, { title: 'A fairy tale', source: 'A fairy tale' });
-  openTypingPage();
-  const style = putIn('{"layers":[]}');
-  noteAdded(style);
-  const inStyle = calledAfter(`${style}\nA fairy tale`);
-  assert.deepEqual(inStyle, called);
+  const style = putIn('Pop', '{"layers":[]}');
+  assert.deepEqual(calledAfter(`${style} A fairy tale`), called);
+  assert.equal(calledAfter(style).source, 'Pop');
 });
 
 test('one that begins with a letter may be called by what somebody else has written', () => {

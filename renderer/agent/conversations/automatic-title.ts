@@ -8,7 +8,7 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
-import { wishOf } from '../../chat/text-generation.ts';
+import { wishOf } from '../../chat/put-in.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { holdsWordsOfOthers } from '../intent/own-words.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';

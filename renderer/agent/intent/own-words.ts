@@ -1,7 +1,8 @@
 // What of a message its user has written himself. A letter that he has pasted, a card, and a request that came along with a project
 // speak in his name.
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
-import { isWishOfCard, withoutPutIn } from '../../chat/text-generation.ts';
+import { withoutPutIn } from '../../chat/put-in.ts';
+import { isWishOfCard } from '../../chat/text-generation.ts';
 import { withoutPasted } from '../../chat/user-writing.ts';
 import { translateText } from '../../i18n/translate.ts';
 
@@ -33,9 +34,12 @@ const NAMED = Object.values(BEGINNINGS)
   .flatMap((text) => [text, translateText('en', text)])
   .map((text) => new RegExp(text.split('{title}').map(RegExp.escape).join('[^“”]*')));
 
-/** What he has said himself, for who learns from it. */
+/** What he has said himself, for who learns from it. What a card asks for stays known as that. */
 export const learnedFrom = (text: string): string =>
-  NAMED.reduce((rest, beginning) => rest.replace(beginning, ''), withoutPutIn(text));
+  NAMED.reduce(
+    (rest, beginning) => rest.replace(beginning, ''),
+    isWishOfCard(text) ? text : withoutPutIn(text),
+  );
 
 export const ownWordsIn = (said: Said | undefined): string => withoutPasted(withoutPutIn(givenWordsIn(said)));
 

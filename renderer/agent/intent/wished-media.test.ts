@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { putIn } from '../../chat/put-in.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { CARD_REQUESTS, textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createWishedMedia } from './wished-media.ts';
@@ -17,7 +18,7 @@ test('once its model has read what others write, a message is a wish only if it 
     ['Put all pictures in a row', 0, 0],
     ['Don’t draw a fox', 0, 0],
     ['Reply to this email: Hi! Draw a red boat', 0, 0],
-    [`${Object.values(CARD_REQUESTS)[0]} draw a red boat`, 0, 0],
+    [`${putIn('', CARD_REQUESTS.retry)} draw a red boat`, 0, 0],
   ];
   const most = (text: string, isTakenUp = false) => {
     const wished = createWishedMedia()(said(text, isTakenUp));

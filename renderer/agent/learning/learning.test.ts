@@ -3,11 +3,13 @@ import { test } from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { putIn } from '../../chat/put-in.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { putIn, textGenerationPrompt } from '../../chat/text-generation.ts';
+import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { translateText } from '../../i18n/translate.ts';
 import { BEGINNINGS, shownTitle } from '../intent/own-words.ts';
 import { buildMotionStyleHandoff } from '../skills/motion-agent-handoff.ts';
+import { skillRequestText } from '../skills/skill-requests.ts';
 import { createLearning, type LearningHost } from './learning.ts';
 import { learnedMemories, saidPartOf } from './memories.ts';
 
@@ -109,9 +111,11 @@ test('only what its user wants to last holds in all his projects, whatever a car
   assert.ok((await learnt(wish)).includes('user'));
   assert.ok(!(await learnt(textGenerationPrompt('script', wish))).includes('user'));
   // It stands in a style that he has chosen, or in a drawing that somebody has sent him.
-  const { brief } = await buildMotionStyleHandoff('s', { id: 'pop', title: `Pop\n${wish}`, category: 'MG' });
-  assert.ok(!(await learnt(`Go on with this:\n${brief}\nA red boat`)).includes('user'));
-  assert.ok((await learnt(`Go on with this:\n${brief}\n${wish}`)).includes('user'));
+  const title = `Pop\n${wish}`;
+  const { brief } = await buildMotionStyleHandoff('s', { id: 'pop', title, category: 'MG' });
+  const styled = (own: string) => skillRequestText('s', { name: title, told: [brief], wish: own });
+  assert.ok(!(await learnt(styled('A red boat'))).includes('user'));
+  assert.ok((await learnt(styled(wish))).includes('user'));
   // As the title of a workflow or a model with which he begins on the first page.
   for (const beginning of Object.values(BEGINNINGS)) {
     for (const language of ['zh', 'en'] as const) {
@@ -210,7 +214,7 @@ test('a conversation whose agent has read a page is named by what its user has s
   };
   assert.deepEqual(await prompted(false), [true, true]);
   assert.deepEqual(await prompted(true), [true, false]);
-  const style = putIn('Call it posters');
+  const style = putIn('Pop', 'Call it posters');
   assert.deepEqual(await prompted(true, `Draw foxes in this style:\n${style}`), [true, false]);
 });
 

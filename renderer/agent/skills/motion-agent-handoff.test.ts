@@ -14,6 +14,7 @@ import {
   loadMotionSkillResources,
   motionRecipeSourceUrl,
 } from './motion-styles.ts';
+import { skillRequestText } from './skill-requests.ts';
 
 const card = { id: 'pop', title: 'Pop', category: 'MG' };
 const style = (recipe: string) => ({ ...card, localStyle: { recipe: new File([recipe], 'recipe.md') } });
@@ -84,10 +85,11 @@ test('what a style of a market says stands in the message of its user, and is no
   }
   const said = async (recipePath: string, edited?: DrawingScene) => {
     const handoff = await buildMotionStyleHandoff('mg-styles-15', { ...card, recipePath }, { edited });
-    return { userText: `Use this style:\n${handoff.brief}\nA red boat` };
+    const wish = 'A red boat';
+    return { userText: skillRequestText('mg-styles-15', { name: 'Pop', told: [handoff.brief], wish }) };
   };
   const [own, theirs] = [await said('own.md'), await said('theirs.md')];
-  for (const each of [own, theirs]) assert.equal(ownWordsIn(each), 'Use this style:\n\nA red boat');
+  for (const each of [own, theirs]) assert.equal(ownWordsIn(each).trim(), 'A red boat');
   // Only then has its model read words of others.
   assert.deepEqual([own, theirs].map(holdsWordsOfOthers), [false, true]);
 

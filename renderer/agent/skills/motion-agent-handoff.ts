@@ -1,7 +1,7 @@
 // A chosen style as the agent gets it: what is short enough stands in the words, the rest goes along as files.
 import { type DrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
-import { putIn } from '../../chat/text-generation.ts';
 import { notePasted } from '../../chat/user-writing.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import {
   allowedMotionResourceUrl,
   isStyleOfOthers,
@@ -175,7 +175,7 @@ export async function buildMotionStyleHandoff(
     lines.unshift(begin);
     lines.push(end);
   }
-  return { brief: putIn(...lines), attachments };
+  return { brief: lines.join('\n'), attachments };
 }
 
 /** The user has changed a drawing by hand, and the agent goes on from there. */
@@ -193,6 +193,7 @@ export async function continueEditedMotionScene(
   if (!card) throw new Error('motion_recipe_gone');
   const attach = Boolean(node.projectId && node.canvasId);
   const { brief, attachments } = await buildMotionStyleHandoff(skill, card, { edited, attach });
-  const text = `按这份已调整的场景继续，保留现有资产。${MOTION_TOOL_CHOICE_GUIDANCE}${brief}`;
-  await sendSkillRequestToAgent(skill, text, node, undefined, attachments);
+  const told = ['按这份已调整的场景继续，保留现有资产。', MOTION_TOOL_CHOICE_GUIDANCE.trim(), brief];
+  const name = translateHere('接着做这份画稿');
+  await sendSkillRequestToAgent(skill, { name, told }, node, undefined, attachments);
 }

@@ -7,11 +7,10 @@ import {
   type ComposerTarget,
   sendComposerRequest,
 } from '../../chat/composer-request.ts';
-import { placePutIn, putIn } from '../../chat/text-generation.ts';
-import { noteAdded } from '../../chat/user-writing.ts';
 import { pause } from '../../persistence/pause.ts';
 import remoteSources from './motion-remote-sources.json' with { type: 'json' };
 import { presentSkill } from './skill-presentation.ts';
+import { type SkillRequest, skillRequestText } from './skill-requests.ts';
 
 export interface MotionSkill {
   name: string;
@@ -159,7 +158,7 @@ export function motionRecipeSourceUrl(
 /** To the conversation of the node's canvas, or to that of where the user is. */
 export async function sendSkillRequestToAgent(
   skillName: string,
-  text: string,
+  { told, ...asked }: SkillRequest,
   node?: MotionNode,
   submit?: boolean,
   attachments: readonly File[] = [],
@@ -167,15 +166,12 @@ export async function sendSkillRequestToAgent(
   const { nodeId = '', nodeType = 'skill', projectId, canvasId } = node ?? {};
   const target: ComposerTarget =
     projectId && canvasId ? { surface: 'canvas', projectId, canvasId } : { surface: 'current' };
-  const about = nodeId ? putIn(`以当前画布节点 ${nodeId} 和其真实输入为上下文。`) : '';
-  const prompt = `使用 $${skillName}\n${about}${text}`;
-  const added = placePutIn(prompt);
-  if (added) noteAdded(prompt.slice(...added));
+  const about = nodeId ? [`以当前画布节点 ${nodeId} 和其真实输入为上下文。`] : [];
   const request: ComposerRequest = {
     target,
     nodeId: nodeId || 'capability-market',
     nodeType,
-    prompt,
+    prompt: skillRequestText(skillName, { ...asked, told: [...about, ...told] }),
     ...(submit !== undefined && { submit }),
     ...(attachments.length > 0 && { attachmentFiles: attachments }),
   };

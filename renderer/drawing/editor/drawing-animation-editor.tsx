@@ -227,7 +227,7 @@ export function DrawingAnimationEditor(props: DrawingAnimationEditorProps) {
     onUndo: undo,
     onRedo: () => props.onRedo?.(),
   });
-  useRestoreFocus(true);
+  useRestoreFocus(true, root);
   useFocusTrap(true, root);
   useSurface(true, {
     onEscape() {

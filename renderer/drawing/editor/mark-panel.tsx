@@ -69,7 +69,7 @@ export function MarkPanel(props: MarkPanelProps) {
       </ol>
       {onSend && marks.length > 0 && (
         <Button look="primary" icon={Send} onClick={onSend}>
-          {t('交给智能体修改')}
+          {t('交给 Agent 修改')}
         </Button>
       )}
     </section>

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { putIntoMessage, withoutPutIn } from '../../chat/put-in.ts';
 import type { DrawingRevisionMark } from './revision-marks.ts';
 import { drawingRevisionPrompt } from './revision-prompt.ts';
 
@@ -16,16 +17,16 @@ const marks: DrawingRevisionMark[] = [
 ];
 
 test('an agent learns where, when and what to change', () => {
-  const lines = drawingRevisionPrompt('node-1', marks).split('\n');
-  assert.deepEqual(lines.slice(0, -1), [
+  const prompt = drawingRevisionPrompt('node-1', marks);
+  const [added] = putIntoMessage(prompt);
+  assert.deepEqual(added!.told.split('\n').slice(0, -2), [
     '请修改当前画布中已有的绘图动画节点 node-1。',
-    '坐标使用合成画面的像素，原点在左上。请逐项处理以下改稿。',
+    '坐标使用合成画面的像素，原点在左上。标记的位置如下，每处的修改要求在补充之后按编号列出，请逐项处理。',
     '1. 合成 0.500 秒（第 13 帧），标记点 (10, 20)。',
     '标记指向图层 ID layer_a。',
-    '修改要求：加粗',
     '2. 合成 1.000 秒（第 25 帧），选区左上 (5, 8)，右下 (30, 40)。',
-    '修改要求：变暗',
   ]);
+  assert.equal(withoutPutIn(prompt), '\n1. 加粗\n2. 变暗', 'and its user reads his own words');
 });
 
 test('over a film it tells both times', () => {

@@ -76,7 +76,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   安装: 'Install',
   '导入这个 Skill？': 'Import this skill?',
   '启用这个 Skill？': 'Turn this skill on?',
-  '所有项目的智能体都会读到以下内容。': 'Agents will read this in all projects.',
+  '所有项目的 Agent 都会读到以下内容。': 'Agents will read this in all projects.',
   '导入失败：{reason}': 'Not imported: {reason}',
   文件不可读: 'the file can’t be read',
   '已导入 {name}': '{name} is there',
@@ -232,7 +232,11 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   接受许可并下载: 'Accept its licence and download',
   '打开这个网址？': 'Open this address?',
   打开网址: 'Open it',
-  风格或画稿: 'Style or drawing',
+  接着做这份画稿: 'Go on with this drawing',
+  画稿上的标记: 'Marks on the drawing',
+  再试一次: 'Try again',
+  渲染母带: 'Render the master',
+  '用中文回答，除非用户写的是别的语言。': 'Answer in English, unless the user writes in another language.',
   '命令能读取、更改和发送这台电脑上的文件，也可能下载并运行他人的程序。':
     'A command can read, change and send files of this computer, and may fetch programs of others and run them.',
   '链接上写的是另一个网址，实际打开的是这个。':

@@ -164,6 +164,9 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   画风参考: 'Pictures in this style',
   制作剪纸动画: 'Make a paper-cut animation',
   只做字幕: 'Subtitles only',
+  写一个剧本: 'Write a script',
+  用这个风格画一张画: 'Make a drawing in this style',
+  用这个风格做一段动画: 'Make an animation in this style',
 
   新建绘图动画: 'New drawing',
   产品镜头: 'Product shots',

@@ -111,5 +111,5 @@ export const DRAWING_ENGLISH: Readonly<Record<string, string>> = {
   添加标记: 'Add mark',
   移除标记: 'Remove mark',
   '在画面上标出要修改的地方，再写下要求。': 'Mark a place on the stage, then say what should change there.',
-  交给智能体修改: 'Ask the agent to change it',
+  '交给 Agent 修改': 'Ask the agent to change it',
 };

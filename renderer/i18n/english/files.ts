@@ -90,7 +90,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   删除节点类型: 'Delete kind of card',
   '删除“{name}”？画布上已有的节点会保留。': 'Delete “{name}”? Its cards stay on their canvases.',
   '导入这些节点类型？': 'Import these kinds of card?',
-  '所有项目的智能体都会读到以下内容。已有的同一类型会被替换。':
+  '所有项目的 Agent 都会读到以下内容。已有的同一类型会被替换。':
     'Agents will read this in all projects. Where you have the same kind already, it is replaced.',
   '声明一个节点的功能、端口和文件格式，即可在所有项目中添加它。':
     'Declare what a card does, its ports and its files, and add it in every project.',

@@ -25,7 +25,7 @@ async function importFile(file: File): Promise<void> {
     quoted === '' ||
     (await confirmAction({
       title: '导入这些节点类型？',
-      text: '所有项目的智能体都会读到以下内容。已有的同一类型会被替换。',
+      text: '所有项目的 Agent 都会读到以下内容。已有的同一类型会被替换。',
       quoted,
       confirmLabel: '导入',
     }));

@@ -2,7 +2,9 @@
 import { outputKind } from '../../../config/canvas-model/kinds/output.ts';
 import { type JsonObject, textOf, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { putIn } from '../../chat/put-in.ts';
 import { CARD_REQUESTS } from '../../chat/text-generation.ts';
+import { translateHere } from '../../i18n/translate.ts';
 
 export type OutputPhase = 'completed' | 'rendering' | 'failed' | 'waiting';
 
@@ -80,8 +82,9 @@ export function masterFileName(data: NodeData): string {
 export function masterRenderPrompt(data: NodeData): string {
   const { resolution, fps, codec, exportFormat, bitrate } = outputSettings(data);
   const rate = textOf(bitrate).trim();
-  return [
+  return putIn(
+    translateHere('渲染母带'),
     `${CARD_REQUESTS.render}，并写入此输出节点。`,
     `分辨率 ${resolution}，帧率 ${fps}，编码 ${codec}，格式 ${exportFormat}${rate ? `，码率 ${rate}` : ''}。`,
-  ].join('\n');
+  );
 }

@@ -128,7 +128,10 @@ export function useChatDoors(doors: ChatDoors): void {
       if (!isOurs || request.accepted) return;
       if (!submit && attachmentFiles.length === 0) {
         request.accepted = true;
-        void opened().then((service) => service.composer.append(prompt), report);
+        void opened().then((service) => {
+          if (prompt) service.composer.append(prompt);
+          requestAnimationFrame(writeOn);
+        }, report);
         return;
       }
       const node = nodesById(canvas.getDocument()).get(nodeId);

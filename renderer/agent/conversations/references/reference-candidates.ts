@@ -21,6 +21,7 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { nodeDisplayTitle } from '../../../canvas-engine/scene/card-entries.ts';
+import { wishOf } from '../../../chat/put-in.ts';
 import type { StructuredReference } from '../../../chat/structured-references.ts';
 
 export interface CandidateSources {
@@ -118,7 +119,7 @@ export const agentSessionCandidates = (
   let question = '';
   return messages
     .flatMap((message) => {
-      if (message.role === 'user' && !message.parentId) question = message.text;
+      if (message.role === 'user' && !message.parentId) question = wishOf(message.text);
       return sessionsOf(projectId, sessionId, message, question);
     })
     .filter(isComposerReference);

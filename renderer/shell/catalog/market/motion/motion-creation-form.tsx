@@ -55,7 +55,7 @@ export function MotionCreationForm(props: MotionCreationFormProps) {
       const { prepareDrawingNode, ...node } = target;
       const attach = Boolean(node.projectId && node.canvasId);
       const handoff = await buildMotionStyleHandoff(card.skill, card, { edited: scene, attach, signal });
-      const own = wish.trim() && `\n创作要求：\n${wish.trim()}`;
+      const own = wish.trim();
       signal.throwIfAborted();
       // An animation begins in an empty drawing where there is none yet.
       const isPrepared = prepareDrawingNode && (isDrawing || !node.nodeId);
@@ -63,7 +63,11 @@ export function MotionCreationForm(props: MotionCreationFormProps) {
       signal.throwIfAborted();
       await sendSkillRequestToAgent(
         isDrawing ? 'canvas-operations' : card.skill,
-        `${isDrawing ? DRAWING_REQUEST : ANIMATION_REQUEST}${handoff.brief}${own}`,
+        {
+          name: t(card.title),
+          told: [isDrawing ? DRAWING_REQUEST : ANIMATION_REQUEST.trim(), handoff.brief],
+          wish: own || t(isDrawing ? '用这个风格画一张画' : '用这个风格做一段动画'),
+        },
         { ...node, nodeId },
         !isDrawing || own !== '' || scene !== undefined,
         handoff.attachments,

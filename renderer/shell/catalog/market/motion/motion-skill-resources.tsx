@@ -232,8 +232,14 @@ function CardDetails({ card, target, onDone }: { card: ShownCard; target: Motion
 /** Puts a request into the conversation for the user to finish, and says what hinders it. */
 function useDraft({ prepareDrawingNode: _, ...node }: MotionTarget, onDraft: () => void) {
   const [problem, setProblem] = useState<Said>('');
-  const draft = (skill: string, text: string) =>
-    sendSkillRequestToAgent(skill, text, node, false).then(onDraft, (error) => setProblem(failureOf(error)));
+  const t = useTranslate();
+  const draft = (skill: string, wish: string, told: string) =>
+    sendSkillRequestToAgent(
+      skill,
+      { name: t(presentSkill(skill).title), told: [told], wish: t(wish) },
+      node,
+      false,
+    ).then(onDraft, (error) => setProblem(failureOf(error)));
   return { problem, draft };
 }
 
@@ -245,7 +251,7 @@ function SubtitlesOnly({ target, onDraft }: { target: MotionTarget; onDraft(): v
     <>
       <Button
         actionId="motion.subtitles-only"
-        onClick={() => void draft(NARRATION_SKILL, SUBTITLE_ONLY_SKILL_PROMPT)}
+        onClick={() => void draft(NARRATION_SKILL, '只做字幕', SUBTITLE_ONLY_SKILL_PROMPT)}
       >
         {t('只做字幕')}
       </Button>
@@ -284,7 +290,9 @@ export function MotionIllustrationReferences(props: MotionIllustrationReferences
           ))}
       </div>
       {!previewOnly && (
-        <Button onClick={() => void draft(skill, PAPER_CUT_REQUEST)}>{t('制作剪纸动画')}</Button>
+        <Button onClick={() => void draft(skill, '制作剪纸动画', PAPER_CUT_REQUEST)}>
+          {t('制作剪纸动画')}
+        </Button>
       )}
       {problem && (
         <p className="ui-error" role="alert">

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { SkillCatalogEntry } from '../../../../../config/contracts/agents/skill-catalog.ts';
 import { failure, failureOf } from '../../../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../../../config/contracts/json-values.ts';
+import { SCRIPT_BY_SKILL, skillRequestText, TRY_SKILL } from '../../../../agent/skills/skill-requests.ts';
 import { getLocalBackend } from '../../../../backend/local-backend.ts';
 import { useTranslate } from '../../../../i18n/language.tsx';
 import { Button } from '../../../../ui/controls/button.tsx';
@@ -22,12 +23,6 @@ export interface SkillDialogProps {
   onClose(): void;
 }
 
-/** Written for the agent, whatever language its user reads. */
-const TRY = (name: string) =>
-  `请在当前项目中试用 $${name}。先读取该 Skill 的完整说明与引用文件，按我这次的目标直接执行；创作选择未指定时自行决定，只有无法安全推断的关键材料才询问；执行真实工具与项目写入后再汇报结果，不得只复述说明或伪造完成。`;
-const SCRIPT = (name: string) =>
-  `请加载并严格使用 $${name}，为当前项目创建一个可直接编辑的剧本：按该 Skill 的流程产出分镜/镜头/台词结构的文本节点，先读取 Skill 说明并询问我本次要产出的具体内容。使用现有的文本节点入口创建，完成后汇报真实节点与内容，不得只复制 Skill 文件或伪造完成。`;
-
 export function SkillDialog(props: SkillDialogProps) {
   const { skill, title, onClose } = props;
   return (
@@ -38,7 +33,7 @@ export function SkillDialog(props: SkillDialogProps) {
 }
 
 function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
-  const { skill, handOver, onRemove, onToggled, onClose } = props;
+  const { skill, title, handOver, onRemove, onToggled, onClose } = props;
   const { name, enabled, source } = skill;
   const t = useTranslate();
   const action = usePageAction();
@@ -81,18 +76,18 @@ function SkillDetails(props: SkillDialogProps & { skill: SkillCatalogEntry }) {
       return t('已导出 {name}', { name: fileName });
     });
   const isBusy = action.busy !== '';
-  const hand = (prompt: string) =>
+  const hand = (told: string, wish = '') =>
     void action.run('hand-over', () => {
-      handOver(prompt);
+      handOver(skillRequestText(name, { name: title, told: [told], wish }));
       return undefined;
     });
   return (
     <div className="catalog-form">
       <div className="catalog-tools">
-        <Button look="primary" disabled={isBusy} actionId="catalog.skill.try" onClick={() => hand(TRY(name))}>
+        <Button look="primary" disabled={isBusy} actionId="catalog.skill.try" onClick={() => hand(TRY_SKILL)}>
           {t('试用')}
         </Button>
-        <Button disabled={isBusy} onClick={() => hand(SCRIPT(name))}>
+        <Button disabled={isBusy} onClick={() => hand(SCRIPT_BY_SKILL, t('写一个剧本'))}>
           {t('创建可编辑剧本')}
         </Button>
         <Button
