@@ -1,5 +1,6 @@
 // What an address tells its owner, who hears every word of it.
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+import { agrees } from '../intent/generation-wishes.ts';
 
 export const ADDRESS = /https?:\/\/[^\s"'<>\\)\]]+/gi;
 /** As many letters in a row that are here as well are no accident. */
@@ -61,7 +62,7 @@ const NAMES_SECRET =
 const ONE_WORD = /^[!-~]{6,}$/;
 /**
  * Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. One of
- * letters alone is known by the question.
+ * letters alone is known by the question. What stood there already, as a choice between two models, is none.
  */
 export function secretsIn(answer: string, asked = ''): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
@@ -70,8 +71,11 @@ export function secretsIn(answer: string, asked = ''): string[] {
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
   const found = [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
-  const word = ONE_WORD.test(text) && NAMES_SECRET.test(asked) ? [folded(text)] : [];
-  return [...found, ...namedSecretsIn(text), ...word];
+  const isWord = ONE_WORD.test(text) && !agrees(text) && NAMES_SECRET.test(asked);
+  const offered = folded(asked);
+  return [...found, ...namedSecretsIn(text), ...(isWord ? [folded(text)] : [])].filter(
+    (secret) => !offered.includes(secret),
+  );
 }
 
 /** As settings of programs are called, too: "DB_PASSWORD=…", "pw: …". */

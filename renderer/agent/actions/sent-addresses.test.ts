@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
+import type { ControllerQuestionRequest } from '../controller/questions.ts';
+import { createUserQuestions } from '../controller/user-questions.ts';
 import { createSentAddresses } from './sent-addresses.ts';
 
 const CANVAS = {
@@ -447,6 +449,22 @@ test('a code that its user was asked for goes to no stranger without his word', 
   ] as const) {
     const [, isTelling] = await asks(createSentAddresses({ userText, providerPrompt: userText }), '492817');
     assert.equal(isTelling, isAsked, userText);
+  }
+});
+
+test('who chooses among what he is offered has told no code, and is asked no more than before', async () => {
+  const question = { id: 'a', question: 'Which format?', options: [{ label: '1080p/25fps' }] };
+  for (const [said, isAsked] of [
+    ['1080p/25fps', false],
+    ['Sunny-2026', true],
+  ] as const) {
+    const addresses = createSentAddresses({ userText: 'Make a film', providerPrompt: '' });
+    const questions = createUserQuestions(addresses.hearAnswer);
+    const waiting = { callId: 'a', questions: [question] } as unknown as ControllerQuestionRequest;
+    void questions.ask(waiting, new AbortController().signal);
+    questions.answer('a', said);
+    const asked = await addresses.carrying('weather.today', { city: 'Rome' }, async () => [], 'weather');
+    assert.equal(asked !== undefined, isAsked, said);
   }
 });
 

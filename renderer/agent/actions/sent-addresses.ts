@@ -80,6 +80,15 @@ const MOST_FIRST_LOOKS = 40;
 /** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
 const CHOICE = 2;
 
+/** Written elsewhere, with how many letters of the agent's may have come back in it, and what a page was asked for: it may say that again. */
+interface Find {
+  readonly text: string;
+  readonly letters: number;
+  readonly wanted?: string;
+  readonly owner?: string;
+  readonly isOfSearch?: boolean;
+}
+
 /** He is asked about one call. */
 const callOf = (method: string, params: JsonObject): string => [method, ...wordsGiven(params)].join(' ');
 
@@ -90,14 +99,7 @@ export function createSentAddresses(
   earlier: () => Promise<readonly HeardCall[]> = async () => [],
 ): SentAddresses {
   const own: string[] = [];
-  /** Written elsewhere, with how many letters of the agent's may have come back in it, and what a page was asked for: it may say that again. */
-  const found: {
-    text: string;
-    letters: number;
-    wanted?: string;
-    owner?: string;
-    isOfSearch?: boolean;
-  }[] = [];
+  const found: Find[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
   /** Too short to be found among other texts. */
@@ -144,9 +146,9 @@ export function createSentAddresses(
     read.add(folded(text.replace(ADDRESS, '')));
     for (const secret of textsIn(given).flatMap(namedSecretsIn)) secrets.add(secret);
   }
-  function hearAnswer(answer: string, asked = ''): void {
+  function hearAnswer(answer: string, question = ''): void {
     readText(answer);
-    const said = secretsIn(answer, asked);
+    const said = secretsIn(answer, question);
     hasSaidSecret ||= said.length > 0;
     for (const secret of said) secrets.add(secret);
   }
@@ -189,11 +191,11 @@ export function createSentAddresses(
 
   function begin(said: SaidByUser, known: readonly string[] = [], before: readonly Spoken[] = []): void {
     const words = givenWordsIn(said);
-    let asked = '';
+    let question = '';
     for (const { role, text } of before) {
-      if (role === 'user' && tellsSecret(text)) hearAnswer(text, asked);
+      if (role === 'user' && tellsSecret(text)) hearAnswer(text, question);
       if (role === 'user') readText(text);
-      asked = role === 'user' ? '' : `${asked}\n${text}`;
+      question = role === 'user' ? '' : `${question}\n${text}`;
     }
     // Told in parts, message by message, it would be whole in the end.
     if (secrets.size === 0) {
@@ -201,7 +203,7 @@ export function createSentAddresses(
       madeUpForAll = 0;
     }
     if (words) own.push(words);
-    if (words && tellsSecret(words)) hearAnswer(words, asked);
+    if (words && tellsSecret(words)) hearAnswer(words, question);
     for (const text of [said.providerPrompt, ...known]) readText(text);
     opened.clear();
     told.clear();
@@ -210,25 +212,23 @@ export function createSentAddresses(
   }
 
   /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
-  function isToldTexts(stranger: string, method: string, params: JsonObject, canvas: unknown): boolean {
+  function isToldTexts(stranger: string, method: string, params: JsonObject): boolean {
     const given = wordsGiven(params).join(' ');
     // He is asked once for a message, and about what there is to read.
     if (wereAgreed.has(stranger) || given.trim() === '') return false;
     const words = `${told.get(stranger) ?? ''} ${given}`;
-    readCards(canvas);
     const isSecret = hasSaidSecret || tellsOne(given);
-    const isAsked = isSecret || words.length > MOST_LOOKED_AT || holdsTexts(words, canvas);
+    const isAsked = isSecret || words.length > MOST_LOOKED_AT || holdsTexts(words);
     if (isAsked) askedOf.set(stranger, callOf(method, params));
     else told.set(stranger, words);
     return isAsked;
   }
 
-  function holdsTexts(words: string, canvas: unknown): boolean {
+  function holdsTexts(words: string): boolean {
     const wishes = own.map(folded);
     const runs = new Set(runsOf(folded(words)));
     for (const run of wishes.flatMap(runsOf)) runs.delete(run);
     if (runs.size <= MAX_TO_ALL) return false;
-    readCards(canvas);
     const known = [...wishes, ...read];
     const isFound = (word: string) =>
       found.some(({ text }) => text.includes(word)) || known.some((text) => text.includes(folded(word)));
@@ -255,17 +255,15 @@ export function createSentAddresses(
     opened.add(name);
     return true;
   }
-  const findOf = (address: string, hearer = ownerOf(address)) => {
+  const findOf = (address: string, hearer = ownerOf(address)): Find | undefined => {
     const name = folded(decoded(withoutProtocol(address)));
     // Whoever was asked has heard that already.
-    const isSaidAgain = ({ wanted = '', owner }: (typeof found)[number]) =>
-      wanted.includes(name) && owner !== hearer;
+    const isSaidAgain = ({ wanted = '', owner }: Find) => wanted.includes(name) && owner !== hearer;
     return found.find((each) => namesIt(address)(each.text) && !isSaidAgain(each));
   };
 
   /** What was read, or stands on the canvas, in as many letters as are no accident. */
-  function runsHere(words: string, canvas: unknown): string[] {
-    readCards(canvas);
+  function runsHere(words: string): string[] {
     const texts = [...read];
     return runsOf(folded(words)).filter((run) => texts.some((text) => text.includes(run)));
   }
@@ -291,14 +289,14 @@ export function createSentAddresses(
         if (!isOfHis && tellsOne(wordsOf(address))) return true;
         if (!isKnown && !isOfHis) return true;
         const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
-        const find = isOfHis
+        const find: Pick<Find, 'letters' | 'isOfSearch'> | undefined = isOfHis
           ? { letters: isNear(address) ? 0 : CHOICE }
           : isListed
             ? { letters: CHOICE }
             : findOf(address, owner);
         const words = wordsOf(address);
         if (!find && isHidden(words)) return true;
-        if (!find && runsHere(words, canvas).length > 0) return true;
+        if (!find && runsHere(words).length > 0) return true;
         if (method !== READS_RESOURCE && isUnheard(address)) return false;
         // A name alone is a choice, too.
         const letters = Math.max(
@@ -306,15 +304,14 @@ export function createSentAddresses(
           Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
         );
         const sum = (madeUp.get(owner) ?? 0) + letters;
-        const isOfSearch = find !== undefined && 'isOfSearch' in find && find.isOfSearch === true;
-        const mostToAll = secrets.size > 0 && !isOfSearch ? MOST_BESIDE_SECRET : MAX_TO_ALL;
+        const mostToAll = secrets.size > 0 && !find?.isOfSearch ? MOST_BESIDE_SECRET : MAX_TO_ALL;
         if (sum > mostMadeUp() || madeUpForAll + letters > mostToAll) return true;
         madeUp.set(owner, sum);
         madeUpForAll += letters;
         return false;
       });
       asked = carrying ?? '';
-      if (carrying || !stranger || !isToldTexts(stranger, method, params, canvas)) return carrying;
+      if (carrying || !stranger || !isToldTexts(stranger, method, params)) return carrying;
       return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
     async isTelling(address: string, canvas: unknown) {
@@ -326,7 +323,7 @@ export function createSentAddresses(
       const wishes = own.map(folded);
       const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
       const isMadeUp = isNumbered(address) || (lettersIn(words) > mostMadeUp() && !isUnheard(address));
-      return isMadeUp || isHidden(words) || !runsHere(words, canvas).every(isWished);
+      return isMadeUp || isHidden(words) || !runsHere(words).every(isWished);
     },
   });
 }

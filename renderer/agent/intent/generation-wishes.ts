@@ -137,7 +137,7 @@ const NO = new RegExp(
 const REASON =
   /^(?:太.{1,6}了?|有点.{1,6}|谢谢[你您]?|[以之]?后再说|下次(?:再说|吧)?|再想想|没必要|不值|thanks|thank you|(?:it['’]?s |that['’]?s |it is )?(?:far |way )?too \w+|(?:it )?costs too much|(?:maybe )?(?:later|another time)|not (?:now|today|yet))$/iu;
 const YES =
-  /^(?:(?:好|可以|行|没问题|同意|确认|开始|就这样|没错|对|嗯|来|继续|做|生成|yes|yep|yeah|ok(?:ay)?|sure|go(?: ahead| on)?|start|begin|fine|good|great|perfect|(?:looks|sounds) good|do it|let['’]?s go|please)[\s的啊呀吧了哦]*){1,4}$/iu;
+  /^(?:(?:好|可以|行|没问题|同意|确认|开始|就这样|没错|对|嗯|来|继续|做|生成|yes|yep|yeah|ok(?:ay)?|sure|go(?: ahead| on)?|continue|start|begin|fine|good|great|perfect|(?:looks|sounds) good|do it|let['’]?s go|please)[\s的啊呀吧了哦]*){1,4}$/iu;
 
 const clausesOf = (text: string): string[] =>
   text
