@@ -28,6 +28,7 @@ const HEADERS: [header: string, expectedKind: string, extension: string | undefi
   ['fLaC', 'audio', '.flac'],
   ['OggS', 'audio', '.ogg'],
   ['\xff\xfb', 'audio', '.mp3'],
+  ['\xff\xf1', 'audio', '.aac'],
   ['\x1aE\xdf\xa3', 'video', '.webm'],
   ['\0\0\0\x18ftypisom', 'audio', '.m4a'],
   ['\0\0\0\x18ftypisom', 'image', '.mp4'],

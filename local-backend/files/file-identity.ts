@@ -87,6 +87,8 @@ const FORMATS: readonly Format[] = [
   ['audio', 'audio/wav', '.wav', (header) => reads(header, 0, 'RIFF') && reads(header, 8, 'WAVE')],
   ['audio', 'audio/flac', '.flac', (header) => reads(header, 0, 'fLaC')],
   ['audio', 'audio/ogg', '.ogg', (header) => reads(header, 0, 'OggS')],
+  // Its frames name no layer.
+  ['audio', 'audio/aac', '.aac', (header) => startsMpegFrame(header) && (header[1]! & 0x06) === 0],
   ['audio', 'audio/mpeg', '.mp3', (header) => reads(header, 0, 'ID3') || startsMpegFrame(header)],
   ['audio', 'audio/mp4', '.m4a', (header, expected) => reads(header, 4, 'ftyp') && expected === 'audio'],
   ['video', 'video/mp4', '.mp4', (header) => reads(header, 4, 'ftyp')],
