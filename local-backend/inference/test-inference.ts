@@ -8,7 +8,9 @@ const { localInferenceActivity: activity } = await import(process.argv[1]);
 const { startChild } = await import(process.argv[2]);
 activity.configure(process.argv[3], process.argv[4]);
 activity.run({ label: 'forsaken', kind: 'image', route: 'native-local-inference' }, async () => {
-  const worker = startChild('sh', ['-c', 'sleep 600 & echo $!; wait'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  // Without somebody who might take it up, it would end with this program.
+  const ways = { heir: process.ppid, stdio: ['ignore', 'pipe', 'ignore'] };
+  const worker = startChild('sh', ['-c', 'sleep 600 & echo $!; wait'], ways);
   activity.bindProcess(worker.process);
   worker.process.stdout.once('data', (helper) => {
     const isKnown = () => activity.snapshot().tasks[0].processes[0].creation !== undefined;
