@@ -189,6 +189,16 @@ test('who is asked about a film reads what it will show, whatever the agent call
   const backend = backendWith([], [card], ['runway']);
   const read = await readGenerationConfirmation({ sourceNodeId: card.id }, { ...call, backend });
   assert.equal(read.sentText, 'Then the advert');
+  // The agent may have been led to have its user write that, about something else.
+  const wants = async (userText: string, isLed: boolean) => {
+    const said = { userText, providerPrompt: userText };
+    const more = { backend, said, hasReadOthers: async () => isLed };
+    const found = await readGenerationConfirmation({ sourceNodeId: card.id }, { ...call, ...more });
+    return [found.isAskedFor, found.takesWrittenYes];
+  };
+  assert.deepEqual(await wants('Make the film with the current settings', false), [true, true]);
+  assert.deepEqual(await wants('Make the film with the current settings', true), [false, false]);
+  assert.deepEqual(await wants('What does the letter say?', false), [false, false]);
 });
 
 test('a picture is changed for no money of which nobody could tell when its user would have been asked', async () => {

@@ -240,9 +240,9 @@ export interface ReadConfirmation extends GenerationConfirmation {
   readonly digest: string;
   /** The cards whose words its model gets. */
   readonly wordsFrom: readonly string[];
-  /** The user's own words ask for just that. */
+  /** The user's own words ask for just that, and nobody else's can have led to it. */
   readonly isAskedFor: boolean;
-  /** Only of a film that its user has asked for himself: others may have had the agent ask for a yes to something else, which he then writes. */
+  /** Only of a film that he has asked for: the yes may answer something else that the agent was led to ask. */
   readonly takesWrittenYes: boolean;
   /** To a service that is paid for it. */
   readonly sent: readonly SentMedium[];
@@ -272,13 +272,15 @@ export async function readGenerationConfirmation(
   const language = languageOf(said?.userText ?? '');
   const t: Translate = (text, values) => translateText(language, text, values);
   const prompt = textOf(dataOf(planned.node).prompt).trim();
+  // Others may have had the agent ask him to write just that, as if it were about something else.
+  const isLed = (await call.hasReadOthers?.()) === true;
   return {
     ...generationConfirmationFor(planned, t, first),
     header: `${t('生成配置')} · ${shownFilm(planned, t)}`,
     digest: planned.digest,
     wordsFrom: [planned.node.id, ...linkedTexts(document, planned.node)],
-    isAskedFor: planned.isSaved && !isOther && wantsSavedConfiguration(ownWordsIn(said)),
-    takesWrittenYes: wishesOf(wantedBy(said)).includes('films') && !(await call.hasReadOthers?.()),
+    isAskedFor: planned.isSaved && !isOther && !isLed && wantsSavedConfiguration(ownWordsIn(said)),
+    takesWrittenYes: !isLed && wishesOf(wantedBy(said)).includes('films'),
     sent: isPaidRoute(planned.configuration.route as MediaRoute) ? planned.sent : [],
     sentText: planned.words.startsWith(prompt) ? planned.words.slice(prompt.length).trim() : planned.words,
     wholeText: `${cardTitle(planned.node, t)}: ${planned.words}`,
