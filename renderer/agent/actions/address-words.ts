@@ -80,10 +80,10 @@ export function secretsIn(answer: string, asked = ''): string[] {
 
 /** As settings of programs are called, too: "DB_PASSWORD=…", "pw: …". */
 const IN_FILES = String.raw`(?<![a-z])(?:passw(?:or)?d|pwd|(?:pass|pw|secret|token)(?=["'\s]*[:=：>]))(?![a-z])|\b(?:door|gate|alarm|entry) code\b`;
-const AFTER_NAME = new RegExp(
-  `(?:${NAMES_SECRET.source}|${IN_FILES}|\\bapi key\\b|密钥)([^\\n]{0,60})`,
-  'gi',
-);
+const NAME = `(?:${NAMES_SECRET.source}|${IN_FILES}|\\bapi key\\b|密钥)`;
+const AFTER_NAME = new RegExp(`${NAME}([^\\n]{0,60})`, 'gi');
+/** As the title of a card, or beside it in a table. */
+const BELOW_NAME = new RegExp(`${NAME}[^\\n\\d]{0,20}\\n\\s*([!-~]{4,})[^\\S\\n]*(?=\\n|$)`, 'gi');
 const CALLED = /(?:\bis\s|[:=：是为>])\s*([!-;=-~]{4,})/i;
 const NUMBER = /^\D{0,20}(\d(?:[ -]?\d){3,})/;
 /** A heading, and a line for each up to the next blank one. */
@@ -96,8 +96,9 @@ export function namedSecretsIn(text: string): string[] {
   const named = [...words.matchAll(AFTER_NAME)].flatMap(([, rest = '']) =>
     [CALLED, NUMBER].map((form) => folded(form.exec(rest)?.[1] ?? '')),
   );
+  const below = [...words.matchAll(BELOW_NAME)].map(([, word = '']) => folded(word));
   const listed = [...words.matchAll(LISTED)].flatMap(([, lines = '']) => lines.split(/\s+/).map(folded));
-  return [...named, ...listed].filter(isSecret);
+  return [...named, ...below, ...listed].filter(isSecret);
 }
 
 /** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */

@@ -510,7 +510,9 @@ test('nor does it go in other signs, or piece by piece', async () => {
 });
 
 test('a password that lies on a card goes to no stranger, as it is or in other signs', async () => {
-  const rows: [card: string, told: string, isAsked: boolean][] = [
+  const rows: [card: string | readonly string[], told: string, isAsked: boolean][] = [
+    [['Wifi password', 'sonne123'], 'sonne123', true],
+    [['Bank', 'PIN', '4711', 'open'], '4711', true],
     ['Shop\nPassword: Sommer2024!\nOpen until 8', 'sommer2024', true],
     ['Shop\nPassword: Sommer2024!\nOpen until 8', '4202remmos', true],
     ['门禁密码是 4711', '4711', true],
@@ -531,7 +533,7 @@ test('a password that lies on a card goes to no stranger, as it is or in other s
     assert.deepEqual(
       [carried === url, await addresses.isTelling(url, canvas.nodes)],
       [isAsked, isAsked],
-      card,
+      String(card),
     );
   }
 });

@@ -144,7 +144,7 @@ export function createSentAddresses(
   function readText(given: unknown): void {
     const text = isText(given) ? given : (JSON.stringify(given) ?? '');
     read.add(folded(text.replace(ADDRESS, '')));
-    for (const secret of textsIn(given).flatMap(namedSecretsIn)) secrets.add(secret);
+    for (const secret of namedSecretsIn(textsIn(given).join('\n'))) secrets.add(secret);
   }
   function hearAnswer(answer: string, question = ''): void {
     readText(answer);
