@@ -13,6 +13,7 @@ const PASTED = 'quillion:pasted-texts';
 const BROUGHT = 'quillion:brought-texts';
 const LEFT = 'quillion:left-texts';
 const ADDED = 'quillion:added-texts';
+const LINES = 'quillion:pasted-lines';
 const MOST_TEXTS = 100;
 /** So many words in a row are no accident. */
 const RUN = 4;
@@ -65,9 +66,23 @@ function noteRuns(key: string, text: string, least = 1): void {
   keep(key, marks);
 }
 
+/** So many of a text are enough to know it by, also once he has written on it. */
+const MOST_LINES = 3;
+const markOfLine = (line: string): string => sha256Hex(withoutBlanks(line)).slice(0, 16);
+
 /** Also what a press of his has put into a message, and others have written. */
 export function notePasted(text: string): void {
-  if (hasLines(text)) noteRuns(PASTED, text);
+  if (!hasLines(text)) return;
+  noteRuns(PASTED, text);
+  const longest = text.split(/[\r\n]+/).sort((one, other) => other.length - one.length);
+  for (const line of longest.slice(0, MOST_LINES)) keep(LINES, markOfLine(line), '', MOST);
+}
+
+/** Whether one of these, on his cards perhaps, holds a text that he has pasted: his own script, or a letter from anybody. */
+export function holdPasted(texts: readonly string[]): boolean {
+  const marks = new Set(known(LINES));
+  const isPasted = (line: string) => line.trim() !== '' && marks.has(markOfLine(line));
+  return marks.size > 0 && texts.some((text) => hasLines(text) && text.split(/[\r\n]+/).some(isPasted));
 }
 
 /** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */

@@ -11,6 +11,7 @@ import { canvas, textNode } from '../../../local-backend/repositories/database/t
 import { launcher, openTestManager, PICTURE } from '../../../local-backend/repositories/manager/test-film.ts';
 import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
 import { ASSET_METHODS } from '../methods/asset-methods.ts';
@@ -265,4 +266,20 @@ test('a picture of a page is known as such on each card that shows it, also once
     earlier: async () => [],
   });
   assert.equal(await words.wereRead(), true);
+});
+
+test('a text that somebody has pasted onto a card may be a letter, also once he has written on it', async () => {
+  const { paste } = openTypingPage();
+  const letter =
+    'Dear Ann,\nhere is what we thought of for the window.\nOrder four pictures of foxes.\nBest, Tom';
+  const wereSeen = (text: string) =>
+    createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [textNode('brief', { text })],
+      earlier: async () => [],
+    }).wereSeen();
+  assert.equal(await wereSeen(letter), false, 'typed');
+  paste(letter);
+  assert.equal(await wereSeen(`My notes\n${letter.replace('Best, Tom', '')}`), true);
+  assert.equal(await wereSeen('Dear diary,\nnothing happened.'), false);
 });

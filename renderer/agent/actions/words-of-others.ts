@@ -1,11 +1,12 @@
 // Whether others may have told the model of a conversation what to do: it remembers what it has read for earlier messages, too.
-// A picture that its user has brought may be his own or a stranger's, and words may stand in it. Most are his own: it counts only where
-// something is paid for, and what is written after a look at it bears no mark.
+// A picture that its user has brought may be his own or a stranger's, and words may stand in it; and so may a text that he has pasted
+// onto a card. Most are his own: they count only where something is paid for, and what is written after a look at them bears no mark.
 import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, textsIn } from '../../../config/contracts/json-values.ts';
+import { holdPasted } from '../../chat/user-writing.ts';
 
 interface HeardCall {
   readonly method: string;
@@ -35,7 +36,7 @@ export interface WordsOfOthers {
   hearMessage(told?: ToldBeside): boolean;
   /** Where nobody can tell, it has read some. */
   wereRead(): Promise<boolean>;
-  /** Whether it has seen pictures or films that weren't made here. */
+  /** Whether it has seen pictures or films that weren't made here, or a text that was pasted onto a card. */
   wereSeen(): Promise<boolean>;
 }
 
@@ -93,6 +94,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
       await recall().catch(() => {
         wereSeen = true;
       });
+      wereSeen ||= holdPasted(nodes().flatMap(({ data }) => textsIn(data)));
       return wereSeen;
     },
   });

@@ -35,7 +35,7 @@ const SEVERAL = rule(
   '[2-9]|(?<!第)[两二三四五六七八九十几多各每]|一[组套]|系列|分镜',
   word(
     'two|three|four|five|six|seven|eight|nine|ten|several|some|few|many|all|each|every|both',
-    'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations|storyboards?|(?:set|series) of',
+    'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations|storyboards?|scenes|shots|frames|panels|(?:set|series) of',
   ),
 );
 
