@@ -111,11 +111,17 @@ export function createCommands(
     editor.write(id);
   }
 
+  const linesOfFilm = () =>
+    film()
+      .filter(({ type, muted }) => type === 'audio' && muted !== true)
+      .flatMap(({ clips }) => clips)
+      .flatMap((clip) => spokenLines(clip, media.get(clip.mediaId)));
+
   /** They are chosen then, to be read over or put into another language. */
-  function putSubtitles(lines: readonly SpokenLine[]): void {
+  function putSubtitles(lines: readonly SpokenLine[], isAllThatIsSaid: boolean): void {
     let ids: readonly string[] = [];
     editor.edit((before) => {
-      const added = addSubtitles(before, lines, editor.frame());
+      const added = addSubtitles(before, lines, editor.frame(), isAllThatIsSaid);
       ids = added.ids;
       return added.film;
     });
@@ -197,17 +203,14 @@ export function createCommands(
       const line = chosenLine(film(), chosen());
       const lines = line ? spokenLines(line, media.get(line.mediaId)) : [];
       if (lines.length < 2) return write(lines[0]?.text ?? text, line);
-      putSubtitles(lines);
+      putSubtitles(lines, linesOfFilm().length === lines.length);
       editor.seek(lines[0]!.startTime);
     },
     /** Of all that is said in the film. */
     subtitles() {
-      const lines = film()
-        .filter(({ type, muted }) => type === 'audio' && muted !== true)
-        .flatMap(({ clips }) => clips)
-        .flatMap((clip) => spokenLines(clip, media.get(clip.mediaId)));
+      const lines = linesOfFilm();
       if (lines.length === 0) return say('视频里还没有配音台词。');
-      putSubtitles(lines);
+      putSubtitles(lines, true);
     },
     chooseAll: () => editor.choose(clipsOf(film()).map(({ id }) => id)),
     copy() {

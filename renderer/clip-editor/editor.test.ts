@@ -136,13 +136,14 @@ test('what is said becomes subtitles, and those of another language take the pla
   const editor = createClipEditor(() => {});
   const words = new Map([['one', 'Good morning.']]);
   const media = { get: (id: string) => ({ words: words.get(id) }) } as unknown as MediaStore;
-  const { subtitles } = createCommands({ editor, media }, () => {});
+  const { subtitles, title } = createCommands({ editor, media }, () => {});
   const said = ['one', 'music'].map((mediaId, at) => ({ ...clip(mediaId, 3 * at), mediaId, trackId: 'a1' }));
   editor.load(
     { ...project(), timeline: { tracks: [editorTrack('a1', 'audio', { clips: said })] } },
     undefined,
     false,
   );
+  title('The lake');
   subtitles();
   subtitles();
   const texts = editor.view.getState().film.filter(({ type }) => type === 'text');
@@ -154,6 +155,7 @@ test('what is said becomes subtitles, and those of another language take the pla
     [
       [[[0, 2, 'Good morning.']], false],
       [[[0, 2, 'Good morning.']], true],
+      [[[0, 3, 'The lake']], false],
     ],
   );
   assert.deepEqual([...editor.view.getState().chosen], [texts[0]!.clips[0]!.id]);

@@ -11,6 +11,7 @@ import { clientToCanvasPoint } from '../model/viewport/viewport-math.ts';
 import { renderNodeCard } from '../nodes/node-card.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { Menu } from '../ui/surfaces/menu.tsx';
+import { useMobileSwipeBack } from './use-mobile-swipe-back.ts';
 
 export interface MobileCanvasBoardProps {
   cards: CanvasCards;
@@ -74,6 +75,7 @@ export function MobileCanvasBoard({ cards, focusedNodeId, onFocus }: MobileCanva
 
   const add = useRef<HTMLButtonElement>(null);
   const [isAdding, setAdding] = useState(false);
+  useMobileSwipeBack(() => setAdding(false), isAdding);
   const addNode = createAddNode({
     document: editing.getDocument,
     viewport: () => engine?.camera.live ?? BLANK_VIEWPORT,

@@ -14,6 +14,11 @@ test('a result is called as its card, or by the words that it was made from', ()
     ],
     ['image', { title: 'mine', prompt: 'a fox' }, 'mine'],
     ['image', {}, ''],
+    [
+      'audio',
+      { title: 'Hello.', text: 'Good day.', generationRecipe: { data: { text: 'Hello.' } } },
+      'Good day.',
+    ],
   ];
   for (const [type, data, name] of cases) assert.equal(nameOfResult({ type, data } as CanvasNode), name);
 });

@@ -1,6 +1,7 @@
 // What a made medium is called: as the card that it was made for, else by the first words that it was made from. The file of a
 // run says nothing to anybody.
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
+import { objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { nodeTypeLabel } from './node-catalog.ts';
 
@@ -11,9 +12,17 @@ const RUN_FILE = /(?:^generated-|_\d{5}_?\.\w{2,5}$)/;
 export function nameOfResult(source: CanvasNode | undefined): string {
   if (!source) return '';
   const { title = '', clipTitle = '' } = dataOf(source);
-  const isGiven = (name: string) => name !== nodeTypeLabel(source.type) && !RUN_FILE.test(name);
+  const isGiven = (name: string) =>
+    name !== nodeTypeLabel(source.type) && !RUN_FILE.test(name) && name !== wordsOfSound(source);
   return [title.trim(), clipTitle.trim()].find((name) => name !== '' && isGiven(name)) ?? wordsOf(source);
 }
+
+/** The sound of a card is called by its own words: other words call the next one. */
+export const isNamedByWords = (card: Pick<CanvasNode, 'data'>): boolean =>
+  textOf(card.data.title) !== '' && card.data.title === wordsOfSound(card);
+
+const wordsOfSound = ({ data }: Pick<CanvasNode, 'data'>): string =>
+  wordsOf({ data: objectOf(objectOf(data.generationRecipe).data) });
 
 /** What a card makes while it shows a medium lies beside it, and isn't taken for it. */
 export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNode[]): string {
@@ -27,7 +36,7 @@ export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNo
   return free;
 }
 
-function wordsOf(source: CanvasNode): string {
+function wordsOf(source: Pick<CanvasNode, 'data'>): string {
   const { prompt = '', text = '' } = dataOf(source);
   const [words = ''] = (prompt.trim() || text.trim()).split('\n', 1);
   return words.length > MAX_WORDS ? `${words.slice(0, MAX_WORDS).trim()}…` : words;

@@ -13,6 +13,7 @@ import {
   AUDIO_RECIPE_FIELDS,
   audioGenerationRecipeData,
 } from '../../../config/canvas-model/kinds/audio-recipe.ts';
+import { isNamedByWords } from '../../../config/canvas-model/kinds/result-name.ts';
 import type {
   CanvasDocument,
   CanvasEdge,
@@ -106,7 +107,11 @@ function filledNode(checked: CheckedItem, node: CanvasNode): CanvasNode {
   const { generationFailure: _, errorMessage: __, errorReason: ___, ...before } = objectOf(node.data);
   const data = checked.item.bindGeneratedClip
     ? clipData(checked, before)
-    : { ...before, ...contentData(checked, before), ...(textOf(before.title) && { title: before.title }) };
+    : {
+        ...before,
+        ...contentData(checked, before),
+        ...(textOf(before.title) && !isNamedByWords(node) && { title: before.title }),
+      };
   return {
     ...node,
     assetId: checked.assetId,

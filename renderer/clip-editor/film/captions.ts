@@ -97,20 +97,30 @@ export interface SpokenLine {
   readonly text: string;
 }
 
-/** On a track of their own, at the bottom. Another language gets another track, and hides the one that it would lie on. */
-export function addSubtitles(film: Film, lines: readonly SpokenLine[], frame: FrameSize) {
+/**
+ * On a track of their own, at the bottom. What lies there was said before, or in another language: it is hidden, unless there
+ * are lines of other sounds beside it.
+ */
+export function addSubtitles(
+  film: Film,
+  lines: readonly SpokenLine[],
+  frame: FrameSize,
+  isAllThatIsSaid = true,
+) {
   const empty = film.find(
-    ({ type, clips, locked }) => type === 'text' && clips.length === 0 && locked !== true,
+    ({ type, clips, locked, hidden }) => type === 'text' && clips.length === 0 && !locked && !hidden,
   );
   const { film: wider, track } = empty ? { film, track: empty } : withTrack(film, 'text');
   const captions = lines.map(({ text, ...span }) =>
     editorCaption({ id: newId('subtitle', undefined), ...span, subtitle: text }, track.id, frame),
   ) as FilmClip[];
-  const times = new Set(lines.map(({ startTime }) => startTime));
+  const isUnder = (clip: FilmClip) =>
+    captions.some((line) => clip.startTime < endOf(line) - TOUCH && endOf(clip) > line.startTime + TOUCH);
   const isSaidBefore = ({ type, clips }: FilmTrack) =>
     type === 'text' &&
-    clips.length > 0 &&
-    clips.every((clip) => times.has(clip.startTime) && captionLook(clip, frame).position === 'bottom');
+    clips.every((clip) => captionLook(clip, frame).position === 'bottom') &&
+    clips.some(isUnder) &&
+    (isAllThatIsSaid || clips.every(isUnder));
   const alone = wider.map((each) => (isSaidBefore(each) ? { ...each, hidden: true } : each));
   return { film: insertClips(alone, captions), ids: captions.map(({ id }) => id) };
 }

@@ -1,14 +1,26 @@
 import { estimatedEms } from '../../../config/canvas-model/kinds/text-measure.ts';
 
 /** Of a line in the list, in heights of its letters. */
-const LINE = 7;
+const LINE = 6.8;
 
-/** Recordings of one day and takes of one scene begin alike: the end of a name is what tells them apart. It begins with a word where it can. */
+/**
+ * In two lines. What doesn't fit in them loses its middle: recordings of one day and takes of one scene begin alike, and the end
+ * of a name is what tells them apart. It begins with a word where it can.
+ */
 export function nameParts(name: string): { begin: string; end: string } {
   const letters = [...name];
-  let from = letters.length;
-  while (from > 0 && estimatedEms(letters.slice(from - 1).join('')) <= LINE) from -= 1;
-  const word = letters.findIndex((_, at) => at >= from && /[\s_-]/.test(letters[at - 1] ?? ' '));
-  const at = word < 0 ? from : word;
+  const ems = letters.map(estimatedEms);
+  const whole = ems.reduce((sum, each) => sum + each, 0);
+  if (whole <= LINE) return { begin: '', end: name };
+  const places: { at: number; isWord: boolean; behind: number }[] = [];
+  for (let at = letters.length - 1, behind = ems[at]!; at > 0 && behind <= LINE; at -= 1) {
+    places.push({ at, behind, isWord: /[\s_\-，。、：；！？]/.test(letters[at - 1]!) });
+    behind += ems[at - 1]!;
+  }
+  const words = places.filter(({ isWord }) => isWord);
+  const near = ({ behind }: (typeof places)[number]) => Math.abs(behind - whole / 2);
+  const fitting = (words.length > 0 ? words : places).filter(({ behind }) => whole - behind <= LINE);
+  const { at } =
+    fitting.toSorted((one, other) => near(one) - near(other))[0] ?? words.at(-1) ?? places.at(-1)!;
   return { begin: letters.slice(0, at).join(''), end: letters.slice(at).join('') };
 }
