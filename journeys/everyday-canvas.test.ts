@@ -288,6 +288,13 @@ test('Pictures that one brings in are in sight together, and one press takes the
   await press(page, 'Escape');
   await press(page, 'Control', 'z');
   await page.waitForSelector('.canvas-node-type-group', { hidden: true });
+  // Either way of a step forth is one that people know.
+  for (const again of [['Control', 'y'] as const, ['Control', 'Shift', 'z'] as const]) {
+    await press(page, ...again);
+    await page.waitForSelector('.canvas-node-type-group');
+    await press(page, 'Control', 'z');
+    await page.waitForSelector('.canvas-node-type-group', { hidden: true });
+  }
   // From so far away, too, one can read the name that one gives.
   await page.locator('.canvas-node-type-image').click();
   await press(page, 'F2');

@@ -126,6 +126,8 @@ function commandOf<Clipboard>(
   switch (letter) {
     case 'z':
       return withShift ? context.onRedo : context.onUndo;
+    case 'y':
+      return context.onRedo;
     case 'a':
       return () => context.onSelectMany?.(nodes.map(({ id }) => id));
     case 'g':

@@ -27,7 +27,7 @@ const HELP: readonly { title: string; rows: readonly [keys: string, does: string
       ['Ctrl C / X / V', '复制、剪切、粘贴'],
       ['Ctrl D', '创建副本'],
       ['Ctrl G / Ctrl Shift G', '编组、解散分组'],
-      ['Ctrl Z / Ctrl Shift Z', '撤销、重做'],
+      ['Ctrl Z / Ctrl Y', '撤销、重做'],
       ['Delete', '删除所选节点或连线'],
     ],
   },

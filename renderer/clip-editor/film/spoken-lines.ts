@@ -6,8 +6,8 @@ import type { Medium } from '../player/media.ts';
 import type { SpokenLine } from './captions.ts';
 import type { FilmClip } from './film.ts';
 
-/** In heights of its letters; twenty Chinese ones are read at a glance. */
-const WIDEST = 22;
+/** In heights of its letters; so many Chinese ones are read at a glance. */
+const WIDEST = 26;
 /** Between two sentences, in the time of a letter. */
 const PAUSE = 2;
 /** How far from the middle a long sentence is rather broken where one breathes. */
