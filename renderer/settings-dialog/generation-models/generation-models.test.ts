@@ -21,7 +21,7 @@ test('the local service that is chosen already keeps the model that was chosen t
   models.selectKind('image');
   const told = () => settings.state.getState().feedback.generationModels?.text;
   await models.chooseLocalService('local-comfyui', []);
-  assert.equal(told(), undefined);
+  assert.ok(!told());
   await models.chooseLocalService('remote-comfyui', []);
   // There is nobody who could store it.
   assert.match(told()!, /不能保存模型选择/);
@@ -45,18 +45,26 @@ test('choosing what is chosen already keeps the route that was set up', () => {
 });
 
 test('a service without a key is not taken: every card would fail with it', async () => {
+  const closed: true[] = [];
   const settings = createSettingsController({
     appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
     application: { current: () => ({}), change() {}, subscribe: () => () => {} },
     backend: () => testBackend({ saveMediaProviderCredential: async () => ({}) }),
-    onClose() {},
+    onClose: () => closed.push(true),
   });
   const models = createGenerationModels(settings);
   models.chooseSource('cloud', []);
   const chosen = models.store.getState().pendingRoute;
   await models.confirm();
   assert.ok(chosen && models.store.getState().pendingRoute === chosen);
-  assert.match(settings.state.getState().feedback.generationModels!.text as string, /密钥/);
+  const told = () => settings.state.getState().feedback.generationModels!.text;
+  assert.match(told() as string, /密钥/);
+  // Who only looks around hears no more of it, and has nothing to save.
+  models.chooseSource('local', []);
+  models.chooseSource('cloud', []);
+  assert.equal(told(), '');
+  await settings.close();
+  assert.deepEqual(closed, [true]);
 });
 
 test('the form of another kind that is opened while a choice is being stored stays open', async (t) => {

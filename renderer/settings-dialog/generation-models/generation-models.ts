@@ -88,12 +88,19 @@ export function createGenerationModels(settings: SettingsController) {
   }
 
   const setPending = (pendingRoute: MediaRoute | null) => setState({ pendingRoute });
-  const begin = (pendingRoute: MediaRoute | null) => setState({ pendingRoute, workflowProblem: null });
-  const closeForm = () => setState({ pendingRoute: undefined, typedCredential: null, workflowProblem: null });
-  /** The route as it was when its form was opened. */
-  let opened: MediaRoute | null = getState().pendingRoute ?? null;
+  function begin(pendingRoute: MediaRoute | null | undefined): void {
+    // What was said is about the model before.
+    say('');
+    setState({ pendingRoute, workflowProblem: null });
+  }
+  function closeForm(): void {
+    begin(undefined);
+    setState({ typedCredential: null });
+  }
+  /** What the form itself has shown: whoever only looks around has changed nothing. */
+  let proposed: MediaRoute | null = getState().pendingRoute ?? null;
   /** Whoever came for this form alone goes back to his work with the model. */
-  let isForCard = opened !== null;
+  let isForCard = proposed !== null;
 
   async function saveCredential(credential: MediaProviderCredentialSave): Promise<boolean> {
     const { offers, saveMediaProviderCredential: save } = settings.backend();
@@ -155,7 +162,7 @@ export function createGenerationModels(settings: SettingsController) {
   settings.lookAfter({
     isUnsaved() {
       const { pendingRoute, typedCredential } = getState();
-      return Boolean(pendingRoute) && (typedCredential !== null || !equalJson(pendingRoute, opened));
+      return Boolean(pendingRoute) && (typedCredential !== null || !equalJson(pendingRoute, proposed));
     },
     async save() {
       if (!getState().pendingRoute) return true;
@@ -184,12 +191,11 @@ export function createGenerationModels(settings: SettingsController) {
     },
     openForm(options: readonly GenerationModelOption[]): void {
       const { kind } = getState();
-      say('');
       isForCard = false;
       const present = options.filter(({ lacksComfy }) => !lacksComfy);
-      opened =
+      proposed =
         routes()[kind] ?? firstRoute('local', kind, present) ?? firstRoute('cloud', kind, options) ?? null;
-      begin(opened);
+      begin(proposed);
     },
     closeForm,
     setPending,
@@ -197,7 +203,9 @@ export function createGenerationModels(settings: SettingsController) {
     // Whoever chooses what is chosen already keeps the model and the workflow that he has set up for it.
     chooseSource(source: MediaRoute['source'], options: readonly GenerationModelOption[]): void {
       const { kind, pendingRoute } = getState();
-      if (pendingRoute?.source !== source) begin(firstRoute(source, kind, options) ?? null);
+      if (pendingRoute?.source === source) return;
+      proposed = firstRoute(source, kind, options) ?? null;
+      begin(proposed);
     },
     chooseProvider(
       source: MediaRoute['source'],
