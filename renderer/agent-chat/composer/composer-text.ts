@@ -82,7 +82,7 @@ const breakLine: Command = (state, dispatch) => {
   return true;
 };
 
-/** What one copies reads as it looks, and holds nothing that can't be seen. */
+/** What one copies reads as it looks. Only what a press has put in goes along whole: pasted into a message, it is one thing again. */
 const plainText = (content: Fragment): string =>
   withoutSeparators(content).textBetween(0, content.size, '\n', (node: Node) =>
     isChip(node) ? node.attrs.text || `@${node.attrs.label}` : '\n',

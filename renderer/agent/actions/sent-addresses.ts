@@ -102,6 +102,8 @@ export function createSentAddresses(
   const found: Find[] = [];
   /** Folded, without the addresses in it. */
   const read = new Set<string>();
+  /** The same as it stood there: most cards are as they were before the last call. */
+  const seen = new Set<string>();
   /** Too short to be found among other texts. */
   const secrets = new Set<string>();
   /** By its user himself, who was perhaps asked for it by a stranger. */
@@ -143,6 +145,8 @@ export function createSentAddresses(
   /** With the passwords that stand in it. */
   function readText(given: unknown): void {
     const text = isText(given) ? given : (JSON.stringify(given) ?? '');
+    if (seen.has(text)) return;
+    seen.add(text);
     read.add(folded(text.replace(ADDRESS, '')));
     for (const secret of namedSecretsIn(textsIn(given).join('\n'))) secrets.add(secret);
   }
@@ -157,7 +161,6 @@ export function createSentAddresses(
     return [...secrets].some((secret) => words.includes(secret));
   }
   const mostMadeUp = () => (secrets.size > 0 ? MOST_BESIDE_SECRET : MAX_MADE_UP);
-  /** Card by card: most of them stay as they are, and are known then. */
   function readCards(canvas: unknown): void {
     for (const part of Object.values(Object(canvas)).flat()) readText(part);
   }
