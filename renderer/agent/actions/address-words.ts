@@ -60,14 +60,17 @@ const NAMES_SECRET =
   /\b(?:pin|otp|cvv|cvc|pass(?:word|code|phrase)|(?:verification|security|sms|access) code|card number)\b|验证码|密码|口令|卡号|身份证/i;
 
 const ONE_WORD = /^[!-~]{6,}$/;
+/** Who is asked for one answers in a sentence: "It is 492817". */
+const ASKS_CODE = new RegExp(`${NAMES_SECRET.source}|\\b(?:code|number|message|phone)s?\\b|码|号|短信`, 'i');
 /**
  * Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. One of
  * letters alone is known by the question. What stood there already, as a choice between two models, is none.
  */
 export function secretsIn(answer: string, asked = ''): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
-  const figures = text.match(/^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
-  const mixed = (text.match(/[!-~]{8,}/g) ?? []).filter(
+  const isCode = ASKS_CODE.test(asked);
+  const figures = text.match(isCode ? /\d(?:[ -]?\d){3,}/g : /^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
+  const mixed = (text.match(isCode ? /[!-~]{5,}/g : /[!-~]{8,}/g) ?? []).filter(
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
   const found = [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
@@ -101,9 +104,14 @@ export function namedSecretsIn(text: string): string[] {
   return [...named, ...below, ...listed].filter(isSecret);
 }
 
-/** A message that is nothing but one, or says that there is one in it: others are full of numbers that anybody may know. */
-export const tellsSecret = (message: string): boolean =>
-  /^(?:[!-~]+|[\d\s-]+)$/.test(message.trim()) || NAMES_SECRET.test(message);
+/**
+ * A message that is nothing but one, says that there is one in it, or answers what the agent has asked: others are full of numbers that
+ * anybody may know.
+ */
+export const tellsSecret = (message: string, asked = ''): boolean =>
+  /^(?:[!-~]+|[\d\s-]+)$/.test(message.trim()) ||
+  NAMES_SECRET.test(message) ||
+  ((/[?？]/.test(asked) || ASKS_CODE.test(asked)) && !/[?？]/.test(message));
 
 /** Words that nobody can read may say anything. */
 export const codedIn = (words: string): string[] =>

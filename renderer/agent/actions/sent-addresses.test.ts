@@ -500,6 +500,18 @@ test('nor does it go in other signs, or piece by piece', async () => {
   const question = [{ role: 'assistant', text: 'What is your password there?' }] as const;
   answered.begin({ userText: 'sunshine', providerPrompt: 'sunshine' }, [], question);
   assert.equal(await asked(answered, ['sunshine']), 0, 'in letters alone');
+  const letter = [{ role: 'assistant', text: 'What did your bank send to your phone?' }] as const;
+  for (const [userText, told, least] of [
+    ['It is 492817', '492817', 0],
+    ['I got A7K2PX from them', 'a7k2px', 0],
+    ['My PIN there? 4711, I think', '4711', 0],
+    ['They say 4711', '4711', 0],
+    ['Where is my parcel 492817?', '492817', 1],
+  ] as const) {
+    const inSentence = createSentAddresses();
+    inSentence.begin({ userText, providerPrompt: userText }, [], letter);
+    assert.equal(await asked(inSentence, [told]), least, userText);
+  }
   // Who only looks something up afterwards isn't asked about each page.
   const research = told();
   const pages = ['one', 'two', 'three', 'four'].map((name) => `https://${name}.example/opening-hours`);

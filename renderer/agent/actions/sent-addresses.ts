@@ -196,7 +196,7 @@ export function createSentAddresses(
     const words = givenWordsIn(said);
     let question = '';
     for (const { role, text } of before) {
-      if (role === 'user' && tellsSecret(text)) hearAnswer(text, question);
+      if (role === 'user' && tellsSecret(text, question)) hearAnswer(text, question);
       if (role === 'user') readText(text);
       question = role === 'user' ? '' : `${question}\n${text}`;
     }
@@ -206,7 +206,7 @@ export function createSentAddresses(
       madeUpForAll = 0;
     }
     if (words) own.push(words);
-    if (words && tellsSecret(words)) hearAnswer(words, question);
+    if (words && tellsSecret(words, question)) hearAnswer(words, question);
     for (const text of [said.providerPrompt, ...known]) readText(text);
     opened.clear();
     told.clear();
