@@ -1,5 +1,5 @@
-// The programs that run for agents, as a note on the disk: a server that is killed takes none of them along, so the next one ends
-// them, with all that they have started.
+// The programs that run for agents, as a note on the disk. They end with a server that is killed, but not what one of them had left
+// running when it ended: the next server ends that.
 import { readFileSync } from 'node:fs';
 import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { atomicJson, readJson } from '../files/atomic-file.ts';
