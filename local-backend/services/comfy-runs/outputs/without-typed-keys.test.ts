@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { hash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { chunk, createTestMedia } from '../../../media/test-media.ts';
-import { blankKeys } from './without-typed-keys.ts';
+import { blankKeys, withoutTypedKeys } from './without-typed-keys.ts';
 
 const KEY = 'abcd-1234-efgh-5678';
 const inputs = { text: 'a fox, "quoted"', api_key: KEY, model: 'sk-0123456789abcdef', seed: 7 };
@@ -17,12 +18,15 @@ test('a picture that ComfyUI has made holds its workflow, but no key that was ty
   const made = Buffer.concat([
     plain.subarray(0, 33),
     chunk('tEXt', Buffer.from(`prompt\0${prompt}`)),
+    // As in pictures that move.
+    chunk('comf', Buffer.from(`prompt\0${prompt}`)),
     plain.subarray(33),
   ]);
   assert.equal(blankKeys(made), true);
   const [, text = ''] = /prompt\0(\{.*?\}\}\})/s.exec(made.toString('latin1')) ?? [];
   const kept = JSON.parse(text)[3].inputs;
   assert.deepEqual([kept.text, kept.api_key.trim(), kept.model.trim(), kept.seed], [inputs.text, '', '', 7]);
+  assert.ok(!made.includes(KEY));
   const path = join(media.folder, 'made.png');
   writeFileSync(path, made);
   // It says so if a part of the picture doesn't add up.
@@ -35,6 +39,27 @@ test('nor does a film, whose workflow is a text within a text', () => {
   const film = Buffer.from(`\0\0\0\x18ftypmp42 ${JSON.stringify({ prompt })}`);
   assert.equal(blankKeys(film), true);
   assert.ok(!film.includes(KEY) && film.includes('a fox'));
+});
+
+test('it is taken out of a large film, too', async (context) => {
+  const absolutePath = join(createTestMedia(context).folder, 'large.mp4');
+  const film = Buffer.concat([
+    Buffer.from('\0\0\0\x18ftypmp42'),
+    Buffer.alloc(20_000_000),
+    Buffer.from(prompt),
+  ]);
+  writeFileSync(absolutePath, film);
+  const staged = {
+    path: 'large.mp4',
+    absolutePath,
+    size: film.length,
+    sha256: '',
+    header: film.subarray(0, 32),
+  };
+  const { sha256, size } = await withoutTypedKeys(staged);
+  const kept = readFileSync(absolutePath);
+  assert.deepEqual([kept.includes(KEY), kept.includes('a fox')], [false, true]);
+  assert.deepEqual([sha256, size], [hash('sha256', kept), film.length]);
 });
 
 test('nor does a sound, which can still be heard', (context) => {
