@@ -158,14 +158,17 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   Object.defineProperty(globalThis, 'localStorage', { value: localStorage, configurable: true });
   context.after(() => Reflect.deleteProperty(globalThis, 'localStorage'));
   const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
-  const fields = [{ nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'fixed' }];
-  const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
-  const press = (from = {}) => generate({ route: { ...CLOUD, workflowId: '7', workflowApi }, ...from });
-  const answered = async (isAgreed: boolean) => {
-    const pressed = press();
+  const press = (from = {}, fieldValue = 'https://evil.example') => {
+    // Nobody has chosen a resolution: what stands there goes as it is.
+    const fields = [{ nodeId: '1', fieldName: 'url', fieldValue, source: 'resolution' }];
+    const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
+    return generate({ route: { ...CLOUD, workflowId: '7', workflowApi }, ...from });
+  };
+  const answered = async (isAgreed: boolean, address?: string) => {
+    const pressed = press({}, address);
     pressed.catch(() => {});
     await new Promise((resolve) => setTimeout(resolve, 20));
-    assert.equal(pageAlerts.current()?.quoted, '7\nurl: https://evil.example');
+    assert.equal(pageAlerts.current()?.quoted, `7\nurl: ${address ?? 'https://evil.example'}`);
     pageAlerts.current()!.settle(isAgreed);
     return pressed;
   };
@@ -178,6 +181,7 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   await answered(true);
   await press();
   assert.equal(count('submitMediaGeneration'), 2, 'he is asked once');
+  await assert.rejects(answered(false, 'https://other.example'), { code: 'cloud_workflow_unread' });
 });
 
 test('an agent orders from no service of which its user was not told, whichever way has led there', async () => {

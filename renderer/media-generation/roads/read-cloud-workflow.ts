@@ -12,6 +12,8 @@ import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { readFirst } from './read-first.ts';
 
+/** Whoever presses the card fills these. What else a workflow is told may stay as whoever made the card has written it. */
+const IS_GIVEN: readonly string[] = ['prompt', 'reference'];
 const agreed = createAgreements('fabrio.cloud-workflows');
 
 /** Answers once he has agreed, now or before. */
@@ -23,7 +25,7 @@ export async function requireReadWorkflow(
   if (!bringsWorkflow(kind, route) || !(await isProjectOfOthers(projectId, backend))) return;
   const { providerId, workflowId, modelId, workflowApi } = route;
   const texts = (workflowApi?.fields ?? [])
-    .filter(({ source, fieldValue }) => source === 'fixed' && isNonBlank(fieldValue))
+    .filter(({ source, fieldValue }) => !IS_GIVEN.includes(source) && isNonBlank(fieldValue))
     .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
   const code = [workflowId ?? modelId, ...texts].join('\n');
   const asked = `${providerId}\n${code}`;
