@@ -89,8 +89,9 @@ const AFTER_NAME = new RegExp(`${NAME}([^\\n]{0,60})`, 'gi');
 const BELOW_NAME = new RegExp(`${NAME}[^\\n\\d]{0,20}\\n\\s*([!-~]{4,})[^\\S\\n]*(?=\\n|$)`, 'gi');
 const CALLED = /(?:\bis\s|[:=：是为>])\s*([!-;=-~]{4,})/i;
 const NUMBER = /^\D{0,20}(\d(?:[ -]?\d){3,})/;
-/** A heading, and a line for each up to the next blank one. */
-const LISTED = /(?:\b(?:passwords|logins|pins)\b|密码)[^\n]{0,40}\n((?:[^\n]*\S[^\n]*(?:\n|$))+)/gi;
+/** A heading, and a line for each up to the next blank one. In a script, somebody may type a password before a shot of 24fps. */
+const LISTED = /(?:\b(?:passwords|logins|pins)\b|密码)[:：\s]*\n((?:[^\n]*\S[^\n]*(?:\n|$))+)/gi;
+const WORD_OF_LIST = /(?<!\S)(?!\d+[a-z]{1,3}[,;.]?(?!\S))[!-~]{4,}(?!\S)/gi;
 const isSecret = (word: string): boolean => word.length >= 4 && /\d/.test(word) && !DATE.test(word);
 
 /** Of a text that lies here, only what is called so there: "Password: …". */
@@ -100,7 +101,9 @@ export function namedSecretsIn(text: string): string[] {
     [CALLED, NUMBER].map((form) => folded(form.exec(rest)?.[1] ?? '')),
   );
   const below = [...words.matchAll(BELOW_NAME)].map(([, word = '']) => folded(word));
-  const listed = [...words.matchAll(LISTED)].flatMap(([, lines = '']) => lines.split(/\s+/).map(folded));
+  const listed = [...words.matchAll(LISTED)].flatMap(([, lines = '']) =>
+    (lines.match(WORD_OF_LIST) ?? []).map(folded),
+  );
   return [...named, ...below, ...listed].filter(isSecret);
 }
 

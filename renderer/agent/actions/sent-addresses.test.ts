@@ -536,6 +536,8 @@ test('a password that lies on a card goes to no stranger, as it is or in other s
     ['Shop, since 2011, 4711 Main Street', '1174', false],
     ['A pass for 2 days; the token of love', '2days', false],
     ['Password reset in 2024', 'reset', false],
+    ['小林输入密码。\n镜头3：文件夹打开。', 'retsof', false],
+    ['青春密码\n镜头1 24fps 1080p', 'retsof', false],
   ];
   for (const [card, told, isAsked] of rows) {
     const addresses = createSentAddresses({ userText: 'An idea for my shop', providerPrompt: '' });
