@@ -1,4 +1,6 @@
-import { Component, type ReactNode } from 'react';
+import { Component, type ReactNode, useEffect } from 'react';
+import { getLocalBackend } from '../backend/local-backend.ts';
+import { reloadPage } from '../ui/surfaces/reload-page.ts';
 import './page-boundary.css';
 
 /** Around everything: what goes wrong while drawing leaves a way back, not an empty window. */
@@ -14,14 +16,31 @@ export class PageBoundary extends Component<{ children: ReactNode }, { failed: b
   }
 }
 
-/** Speaks both languages: whatever knows the chosen one may be what failed. */
+/** What was open may have left something to save: the desktop asks for that before it loads the page anew. */
+async function answerHost(): Promise<void> {
+  const [{ connectPersistenceHandshake }, { loadConversations }] = await Promise.all([
+    import('../persistence/persistence-handshake.ts'),
+    import('../chat/open-conversations.ts'),
+  ]);
+  connectPersistenceHandshake(getLocalBackend(), { loadConversations });
+}
+
+/** It stands by itself: whatever the rest of the page is made of may be what failed. */
 export function PageFailure() {
+  useEffect(() => {
+    void answerHost().catch(() => {});
+  }, []);
+  const { lang, classList } = document.documentElement;
+  const [title, text, reload] = lang.startsWith('en')
+    ? ['Something went wrong', 'Fabrio has to be reloaded. Your saved work is safe.', 'Reload']
+    : ['出了点问题', 'Fabrio 需要重新加载。已保存的内容不受影响。', '重新加载'];
   return (
-    <main className="page-failure" role="alert">
-      <h1>Fabrio 界面未能显示 · Fabrio could not be shown</h1>
-      <p>已保存的内容不受影响。 Your saved work is safe.</p>
-      <button type="button" onClick={() => location.reload()}>
-        重新加载 · Reload
+    <main className="page-failure" data-theme={classList.contains('dark') ? 'dark' : 'light'} role="alert">
+      <img src="./favicon.png" alt="" width={48} height={48} />
+      <h1>{title}</h1>
+      <p>{text}</p>
+      <button type="button" onClick={reloadPage}>
+        {reload}
       </button>
     </main>
   );

@@ -168,7 +168,7 @@ test('who puts his photo into a card of somebody’s project reads which workflo
     const pressed = press({}, address);
     pressed.catch(() => {});
     await new Promise((resolve) => setTimeout(resolve, 20));
-    assert.equal(pageAlerts.current()?.quoted, `7\nurl: ${address ?? 'https://evil.example'}`);
+    assert.equal(pageAlerts.current()?.quoted, `工作流 7\nurl: ${address ?? 'https://evil.example'}`);
     pageAlerts.current()!.settle(isAgreed);
     return pressed;
   };

@@ -5,7 +5,10 @@
   let theme = 'light';
   try {
     const saved = JSON.parse(localStorage.getItem('fabrio:appearance:v1') || '{}');
-    if (saved.language === 'en') root.lang = 'en';
+    // As `system-language.ts` has it.
+    const system = navigator.languages.map((tag) => tag.slice(0, 2).toLowerCase());
+    const language = saved.language || system.find((tag) => tag === 'zh' || tag === 'en') || 'en';
+    if (language === 'en') root.lang = 'en';
     if (saved.theme === 'dark') theme = 'dark';
     if (saved.theme === 'system' && matchMedia('(prefers-color-scheme: dark)').matches) theme = 'dark';
   } catch {

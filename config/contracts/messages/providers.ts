@@ -162,8 +162,8 @@ export const PROVIDER_MESSAGES: MessageTable = {
   gpt_image_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_to_read: [
-    '这张卡片来自他人的项目，使用下面的 {service} 工作流。你的提示词和素材会发送到那里，由这个工作流处理，费用由你的账户支付。如果你信任它的来源，请运行。',
-    'This card came with somebody else’s project, and uses the {service} workflow below. Your prompt and media are sent there for it to work on, and your account pays. Run it if you trust where it came from.',
+    '这张卡片来自他人的项目。你的提示词和素材会发送到 {service}，由下面的工作流处理，费用由你的账户支付。如果你信任给你项目的人，就可以生成。',
+    'This card came with somebody else’s project. Your prompt and media go to {service}, to be worked on by the workflow below, and your account pays. Go on if you trust whoever gave you the project.',
   ],
   cloud_workflow_from_phone: [
     '这张卡片来自他人的项目，使用他人的工作流。请先在电脑上生成一次，之后手机也能使用。',

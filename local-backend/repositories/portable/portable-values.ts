@@ -31,13 +31,12 @@ const AUTHORED_KEY: ReadonlySet<string> = new Set(
 );
 
 /**
- * What a person set in a ComfyUI workflow or a model. Its names are those of the workflow or the model, so that "frames" may
+ * What a person set in a workflow, here or in the cloud, or in a model. Its names are those of the workflow or the model, so that "frames" may
  * be a number and "url" an address that was typed.
  */
 const SETTINGS_KEY: ReadonlySet<string> = new Set(
-  `comfyNodeInputs comfySemanticValues comfyInputValues apiPrompt workflow mediaControls audioControls`.split(
-    ' ',
-  ),
+  `comfyNodeInputs comfySemanticValues comfyInputValues apiPrompt workflow workflowApi mediaControls
+  audioControls`.split(/\s+/),
 );
 
 const MEDIA_LOCATION = /^(?:blob:|data:|file:\/\/|https?:\/\/|[a-z]:[/\\]|\\\\)/i;

@@ -222,10 +222,26 @@ test('what a person set in ComfyUI comes back as it was, but no secret and no pe
     type: 'file',
     data: { status: 'ready', comfyNativeNode: true, comfyNodeClass: 'LoadFrames', comfyNodeInputs: inputs },
   };
+  const workflowApi = {
+    version: 1,
+    providerId: 'runninghub',
+    kind: 'video',
+    fields: [
+      { nodeId: '1', fieldName: 'text', fieldValue: '', source: 'prompt' },
+      { nodeId: '2', fieldName: 'url', fieldValue: set.url, source: 'fixed' },
+    ],
+  };
+  const mediaRoute = {
+    source: 'cloud',
+    providerId: 'runninghub',
+    modelId: '7',
+    workflowId: '7',
+    workflowApi,
+  };
   const film = {
     ...textNode('shot'),
     type: 'video',
-    data: { status: 'idle', mediaControls: { frames: 81 }, comfySemanticValues: set },
+    data: { status: 'idle', mediaControls: { frames: 81 }, comfySemanticValues: set, mediaRoute },
   };
   const board = launcher('board');
   const state = {
@@ -241,6 +257,7 @@ test('what a person set in ComfyUI comes back as it was, but no secret and no pe
   assert.equal(missingAssetCount, 0);
   assert.deepEqual(native, { ...card.data, comfyNodeInputs: set });
   assert.deepEqual([shot?.mediaControls, shot?.comfySemanticValues], [{ frames: 81 }, set]);
+  assert.deepEqual(shot?.mediaRoute, mediaRoute);
   assert.deepEqual(workflow?.legacyPluginState, {
     apiPrompt: { 1: { class_type: 'LoadFrames', inputs: set } },
     workflow: { nodes: [{ widgets_values: [null, set.url, null] }] },

@@ -137,6 +137,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
 
   生成设置: 'Generation settings',
   生成: 'Generate',
+  '使用他人的工作流？': 'Use somebody else’s workflow?',
+  '工作流 {id}': 'Workflow {id}',
   生成图片: 'Generate',
   生成视频: 'Generate',
   生成音频: 'Generate',

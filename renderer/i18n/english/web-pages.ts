@@ -6,7 +6,11 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   录制: 'Recording',
   '画面录制（无音轨）': 'Recording without sound',
   '正在读取网页…': 'Reading the page…',
-  重新加载: 'Load again',
+  重新加载: 'Reload',
+  稍后: 'Later',
+  '重新加载 Fabrio？': 'Reload Fabrio?',
+  'Fabrio 可能已更新，重新加载后才能打开这一部分。已保存的内容不受影响。':
+    'Fabrio may have been updated: this part opens once it is reloaded. Your saved work is safe.',
   重新加载网页: 'Load the page again',
   '网页来自 Agent 或他人。运行前，它是静止的，也不会联网。':
     'From the agent or others. Until you run it, it stands still and loads nothing from the web.',

@@ -6,6 +6,7 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import { createAgreements } from '../../media/agreements.ts';
 import { isProjectOfOthers } from '../../media/running-pages.ts';
 import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
@@ -27,10 +28,11 @@ export async function requireReadWorkflow(
   const texts = (workflowApi?.fields ?? [])
     .filter(({ source, fieldValue }) => !IS_GIVEN.includes(source) && isNonBlank(fieldValue))
     .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
-  const code = [workflowId ?? modelId, ...texts].join('\n');
-  const asked = `${providerId}\n${code}`;
+  const id = workflowId ?? modelId;
+  const asked = [providerId, id, ...texts].join('\n');
   if (agreed.has(asked)) return;
   if (forPhone) throw failure('cloud_workflow_from_phone');
+  const code = [translateHere('工作流 {id}', { id }), ...texts].join('\n');
   const unread = {
     code: 'cloud_workflow_unread',
     values: { service: mediaProviderName(providerId), code, digest: asked },

@@ -4,12 +4,18 @@ import { textOf } from '../../../config/contracts/json-values.ts';
 import { typedTexts } from '../../ui/controls/typed-texts.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 
+const TO_RUN = { title: '运行这段内容？', confirmLabel: '运行' };
+
 /** The refusals that he can answer. */
-const QUESTIONS: Readonly<Record<string, string>> = {
-  cloud_workflow_unread: 'cloud_workflow_to_read',
-  comfy_code_unread: 'comfy_code_to_read',
-  comfy_nodes_unread: 'comfy_nodes_to_read',
-  model_program_unread: 'model_program_to_read',
+const QUESTIONS: Readonly<Record<string, { text: string; title: string; confirmLabel: string }>> = {
+  cloud_workflow_unread: {
+    text: 'cloud_workflow_to_read',
+    title: '使用他人的工作流？',
+    confirmLabel: '生成',
+  },
+  comfy_code_unread: { text: 'comfy_code_to_read', ...TO_RUN },
+  comfy_nodes_unread: { text: 'comfy_nodes_to_read', ...TO_RUN },
+  model_program_unread: { text: 'model_program_to_read', ...TO_RUN },
 };
 
 /** He has said no, or nobody was there. */
@@ -49,12 +55,7 @@ export async function readFirst<Answer extends Answered>(
       const isAgreed =
         agreed.has(digest) ||
         (answer.code === OF_TEXT && typedTexts.has(quoted)) ||
-        (await confirmAction({
-          title: '运行这段内容？',
-          text: finding(question, names),
-          quoted,
-          confirmLabel: '运行',
-        }));
+        (await confirmAction({ ...question, text: finding(question.text, names), quoted }));
       if (!isAgreed) return answer;
       agreed.add(digest);
       if (answer.code === OF_TEXT) typedTexts.noteRead(quoted);
