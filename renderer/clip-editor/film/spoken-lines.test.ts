@@ -24,6 +24,21 @@ test('a long text becomes subtitles of a sentence each, for as long as it is sai
   }
 });
 
+test('no subtitle ends within a time, a number or a name', () => {
+  const words =
+    'Mr. Smith left at 10:30. The very last train of the day leaves at 10:30 from the main station. Some 1,000,000 people came here.';
+  const lines = spokenLines(clip({ cropStart: 0, cropEnd: 30 }), { words, duration: 30 });
+  assert.deepEqual(
+    lines.map(({ text }) => text),
+    [
+      'Mr. Smith left at 10:30.',
+      'The very last train of the day',
+      'leaves at 10:30 from the main station.',
+      'Some 1,000,000 people came here.',
+    ],
+  );
+});
+
 test('a clip that shows a part of the sound has the subtitles of this part, at its own pace', () => {
   const medium = { words: 'One two three. One two three. One two three.', duration: 12 };
   const part = clip({ startTime: 20, duration: 2, speed: 2, cropStart: 4, cropEnd: 8 });

@@ -8,6 +8,8 @@ import type { FilmClip } from './film.ts';
 
 /** In heights of its letters; so many Chinese ones are read at a glance. */
 const WIDEST = 26;
+/** Nobody can read it by itself, and it may be no sentence at all: "Mr." */
+const SHORTEST = 3;
 /** Between two sentences, in the time of a letter. */
 const PAUSE = 2;
 /** How far from the middle a long sentence is rather broken where one breathes. */
@@ -20,10 +22,7 @@ export function spokenLines(
   clip: FilmClip,
   medium: Pick<Medium, 'words' | 'duration'> | undefined,
 ): SpokenLine[] {
-  const texts = [...sentences.segment(medium?.words ?? '')]
-    .map(({ segment }) => segment.trim())
-    .filter(Boolean)
-    .flatMap(brokenUp);
+  const texts = sentencesIn(medium?.words ?? '').flatMap(brokenUp);
   const lengths = texts.map((text) => estimatedEms(text) + PAUSE);
   const whole = lengths.reduce((sum, length) => sum + length, 0);
   const seconds = Number.isFinite(medium?.duration)
@@ -42,11 +41,21 @@ export function spokenLines(
   }));
 }
 
-/** In halves, and these again, where there is a place for it. */
+function sentencesIn(words: string): string[] {
+  const found: string[] = [];
+  for (const { segment } of sentences.segment(words)) {
+    const last = found.at(-1);
+    if (last !== undefined && estimatedEms(last) < SHORTEST) found[found.length - 1] = last + segment;
+    else found.push(segment);
+  }
+  return found.map((text) => text.trim()).filter(Boolean);
+}
+
+/** In halves, and these again, where there is a place for it: none within a number or a time. */
 function brokenUp(sentence: string): string[] {
   const width = estimatedEms(sentence);
   if (width <= WIDEST) return [sentence];
-  const places = [...sentence.matchAll(/[，、；：,;:]\s*|\s+/g)]
+  const places = [...sentence.matchAll(/[，、；：,;:](?!\d)\s*|\s+/g)]
     .map(({ 0: { length }, index }) => ({ at: index + length, isBreath: /\S/.test(sentence[index]!) }))
     .filter(({ at }) => at < sentence.length);
   const far = ({ at, isBreath }: (typeof places)[number]) =>
