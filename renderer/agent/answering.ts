@@ -63,7 +63,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   const lookup = createMessageLookup({ place, conversation, room, prepared });
   const values = createRequestValues({ place, conversation, room });
 
-  const isHeard = createSteerSender({
+  const steer = createSteerSender({
     conversation,
     prepared,
     /** What is said at once belongs to the request at work. One that has just ended leaves it for the next. */
@@ -78,6 +78,10 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       return reason === 'explicit-command' ? skillId : undefined;
     },
   });
+  const isHeard: typeof steer = (message, queueItemId) => {
+    room.hearAdded(draftOf(message.tokens));
+    return steer(message, queueItemId);
+  };
   const waiting = createWaitingMessages({
     ...{ place, conversation, composer, owners },
     async isOwn({ id }) {

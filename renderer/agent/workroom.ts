@@ -119,6 +119,11 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       addresses.hearAnswer(answer, asked);
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
+    /** What he adds to the request at work, perhaps since its agent has asked him for it. */
+    hearAdded(text: string) {
+      const { messages = [] } = conversation.state.getState().conversation ?? {};
+      addresses.hearAnswer(text, messages.findLast(({ role }) => role === 'assistant')?.text);
+    },
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({
       ...{ place, conversation, transport, actions, addresses, wordsOfOthers, backend, recall },
