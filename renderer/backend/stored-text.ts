@@ -1,6 +1,8 @@
 // What the page keeps in the browser. Storage may be full, or switched off so that even naming it fails; what it would
 // hold then lasts as long as the page.
 
+import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
+
 type Place<Use extends keyof Storage> = () => Pick<Storage, Use>;
 
 const forGood = () => localStorage;
@@ -12,6 +14,9 @@ export function recall(key: string, place: Place<'getItem'> = forGood): string |
     return null;
   }
 }
+
+/** Of a list that was stored as one text. */
+export const recallTexts = (key: string): string[] => listOf(parsedJson(recall(key) ?? '')).filter(isText);
 
 export function remember(key: string, text: string, place: Place<'setItem'> = forGood): void {
   try {

@@ -1,9 +1,8 @@
 // What the user has written himself, by digests. An agent may write other addresses onto his cards, and cards come from elsewhere: only
 // his own are opened for it without a question. A text of several lines that he has pasted or dropped may be a letter from anybody, and
 // speaks in nobody's name; a single paragraph counts as his own.
-import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../config/contracts/values/sha256.ts';
-import { recall, remember } from '../backend/stored-text.ts';
+import { recallTexts, remember } from '../backend/stored-text.ts';
 
 /** Without the words of other scripts that may stand right behind it. */
 const ADDRESS = /https?:\/\/[\w.~:/?#@!$&'*+,;=%-]+/gi;
@@ -24,13 +23,12 @@ const MOST_RUNS = 200;
 
 const digestOf = (address: string): string =>
   sha256Hex(address.replace(/^https?:\/\//i, '').replace(/[/.,;:!?]+$/, ''));
-const known = (key = KEY): string[] => listOf(parsedJson(recall(key) ?? '')).filter(isText);
 
-export const isWrittenByUser = (address: string): boolean => known().includes(digestOf(address));
+export const isWrittenByUser = (address: string): boolean => recallTexts(KEY).includes(digestOf(address));
 
 /** In the place of what it was before. */
 function keep(key: string, mark: string, before = '', most = MOST_TEXTS): void {
-  const others = known(key).filter((each) => each !== mark && each !== before);
+  const others = recallTexts(key).filter((each) => each !== mark && each !== before);
   remember(key, JSON.stringify([...others, mark].slice(-most)));
 }
 
@@ -80,14 +78,14 @@ export function notePasted(text: string): void {
 
 /** Whether one of these, on his cards perhaps, holds a text that he has pasted: his own script, or a letter from anybody. */
 export function holdPasted(texts: readonly string[]): boolean {
-  const marks = new Set(known(LINES));
+  const marks = new Set(recallTexts(LINES));
   const isPasted = (line: string) => line.trim() !== '' && marks.has(markOfLine(line));
   return marks.size > 0 && texts.some((text) => hasLines(text) && text.split(/[\r\n]+/).some(isPasted));
 }
 
 /** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */
 export function noteBrought(text: string): void {
-  if (!known(LEFT).includes(sha256Hex(text))) noteRuns(BROUGHT, text, LEAST_RUNS);
+  if (!recallTexts(LEFT).includes(sha256Hex(text))) noteRuns(BROUGHT, text, LEAST_RUNS);
 }
 
 /** He has written this in place of what stood in the field before, and may send it, or ask it again, only after the next start. */
@@ -99,12 +97,12 @@ export function noteLeft(text: string, before: string): void {
 export const noteAdded = (text: string): void => keep(ADDED, sha256Hex(text), '', MOST);
 
 /** Of what came from others he sees every word. */
-export const isAddedHere = (text: string): boolean => known(ADDED).includes(sha256Hex(text));
+export const isAddedHere = (text: string): boolean => recallTexts(ADDED).includes(sha256Hex(text));
 
 /** What he has typed around texts that were pasted or brought. Who changes some words of these makes them no more his own. */
 export function withoutPasted(text: string): string {
-  const brought = known(BROUGHT);
-  const texts = [...brought, ...(hasLines(text) ? known(PASTED) : [])];
+  const brought = recallTexts(BROUGHT);
+  const texts = [...brought, ...(hasLines(text) ? recallTexts(PASTED) : [])];
   if (texts.length === 0) return text;
   const runs = runsIn(text).map((run) => ({ ...run, mark: markOf(run) }));
   let own = text;

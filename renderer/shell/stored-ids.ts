@@ -1,6 +1,5 @@
 import { useMemo, useState } from 'react';
-import { isText, listOf, parsedJson } from '../../config/contracts/json-values.ts';
-import { recall, remember } from '../backend/stored-text.ts';
+import { recallTexts, remember } from '../backend/stored-text.ts';
 
 export interface StoredIdChanges {
   put(id: string, isIn: boolean): void;
@@ -35,4 +34,4 @@ export function storedIdChanges(key: string, onChange: (ids: Set<string>) => voi
   });
 }
 
-const readIds = (key: string): Set<string> => new Set(listOf(parsedJson(recall(key) ?? '')).filter(isText));
+const readIds = (key: string): Set<string> => new Set(recallTexts(key));

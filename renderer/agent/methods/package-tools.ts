@@ -1,12 +1,11 @@
 // What installed programs can do, as tools of the agent. One that changes something is asked about, with all that it is given.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { listOf, parsedJson } from '../../../config/contracts/json-values.ts';
 import type {
   ListedPluginPackage,
   PluginAgentTool,
 } from '../../../config/contracts/plugins/plugin-packages.ts';
 import { namesServiceFarAway } from '../../../config/contracts/values/loopback-url.ts';
-import { recall, remember } from '../../backend/stored-text.ts';
+import { recallTexts, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
@@ -22,7 +21,7 @@ export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMet
 
 /** Those that the user has allowed for good, on this machine. Of another version, or another program of that name, he is asked again. */
 const ALLOWED = 'fabrio.allowed-programs';
-const allowed = (): readonly unknown[] => listOf(parsedJson(recall(ALLOWED) ?? '[]'));
+const allowed = (): readonly string[] => recallTexts(ALLOWED);
 
 function toolOf(
   {

@@ -1,25 +1,17 @@
 // Which tools of services far away may be told texts of a project for good. Who lets one go on that was only asked for the weather in
 // Rome has said nothing of his diary: he is asked again once a longer text is to go there.
-import {
-  isText,
-  type JsonObject,
-  listOf,
-  parsedJson,
-  textsIn,
-} from '../../../config/contracts/json-values.ts';
-import { recall, remember } from '../../backend/stored-text.ts';
+import { type JsonObject, textsIn } from '../../../config/contracts/json-values.ts';
+import { recallTexts, remember } from '../../backend/stored-text.ts';
 
 const KEY = 'fabrio.tools-told-texts';
 /** Questions are shorter, and so is what can be told in one. */
 const LEAST = 100;
 
-const known = (): readonly string[] => listOf(parsedJson(recall(KEY) ?? '[]')).filter(isText);
-
-export const mayHearTexts = (tool: string): boolean => known().includes(tool);
+export const mayHearTexts = (tool: string): boolean => recallTexts(KEY).includes(tool);
 
 /** Its user has seen what it was given, and lets it go on for good. */
 export function noteAllowed(tool: string, seen: JsonObject): void {
   const isTold = textsIn(seen).join('').length >= LEAST;
-  const others = known().filter((each) => each !== tool);
+  const others = recallTexts(KEY).filter((each) => each !== tool);
   remember(KEY, JSON.stringify([...others, ...(isTold ? [tool] : [])]));
 }
