@@ -1,18 +1,20 @@
 // Somebody who has a key of a cloud service gets the first picture from it, by what the window offers alone.
-import { readFileSync } from 'node:fs';
+import assert from 'node:assert/strict';
+import { readFileSync, statSync } from 'node:fs';
 import { after, test } from 'node:test';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
-import { action, takeShot } from './page-actions.ts';
+import { action, fileDialog, takeShot } from './page-actions.ts';
+import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 
 test('from an empty canvas over the key to the first picture', async (context) => {
   const picture = readFileSync(media.picture('first.png')).toString('base64');
-  const { baseUrl } = await openTestProvider(context, (_, response) =>
+  const { baseUrl, seen } = await openTestProvider(context, (_, response) =>
     answerJson(response, { data: [{ b64_json: picture }] }),
   );
   const setup = await openApplicationSetup();
@@ -44,4 +46,20 @@ test('from an empty canvas over the key to the first picture', async (context) =
   await press(`${action('canvas.image-node.generate')}:enabled`);
   await page.waitForSelector('.native-canvas-active img');
   await takeShot(page, 'first-cloud-picture');
+
+  // A camera's photo is larger than the service takes pictures.
+  const noise = ['-f', 'lavfi', '-i', 'color=gray:s=5000x3400,noise=alls=60', '-frames:v', '1', '-q:v', '1'];
+  const photo = media.make('camera.jpg', ...noise);
+  assert.ok(statSync(photo).size > 9_000_000);
+  await press(action('canvas.add-node-menu'));
+  const files = await fileDialog(page, () => press('[role="menuitem"] ::-p-text(Import files…)'));
+  await files.accept([photo]);
+  await press('[data-node-id^="import_"] .node-card-header');
+  await press(action('canvas.image-node.more'));
+  await press('[role="menuitem"] ::-p-text(Redraw)');
+  await page.waitForSelector('[role="dialog"] textarea:focus');
+  await page.keyboard.type('as a watercolour');
+  await press('[role="dialog"] button ::-p-text(Redraw)');
+  const order = await until(() => seen.find(({ url }) => url.endsWith('/images/edits')), 'the photo');
+  assert.ok(order!.body.length < 8_500_000, `${order!.body.length} bytes`);
 });

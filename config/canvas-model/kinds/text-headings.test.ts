@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { textBlocks, toggledHeading } from './text-headings.ts';
+import { strongParts, textBlocks, toggledHeading, withoutMarks } from './text-headings.ts';
 import { estimateTextHeight } from './text-measure.ts';
 
 test('Headings stand apart without their marks, and each letter is found again in the text', () => {
@@ -29,4 +29,15 @@ test('One tool makes the first line a heading and plain again', () => {
 test('A card has room for its headings', () => {
   assert.equal(estimateTextHeight('# a\nb') - estimateTextHeight('a\nb'), 17);
   assert.ok(estimateTextHeight(`# ${'word '.repeat(10)}`) > estimateTextHeight('word '.repeat(10)) + 50);
+});
+
+test('Strong words lose their marks, and each letter is found again in the text', () => {
+  const text = '**Day 1** by train, 2 ** 3, a ** b ** c, **Day\n2** and **all**';
+  const parts = strongParts(text);
+  assert.deepEqual(
+    parts.filter(({ isStrong }) => isStrong).map((part) => part.text),
+    ['Day 1', 'all'],
+  );
+  for (const part of parts) assert.ok(text.startsWith(part.text, part.from));
+  assert.equal(parts.map((part) => part.text).join(''), withoutMarks(text));
 });

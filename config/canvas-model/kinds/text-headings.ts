@@ -1,4 +1,5 @@
-// A line that begins with "#", "##" or "###" is a heading, as in Markdown: larger, and without its marks where it is read.
+// A line that begins with "#", "##" or "###" is a heading, as in Markdown, and "**words**" are strong: without their marks where
+// they are read.
 
 export interface TextStyle {
   readonly fontSize: number;
@@ -45,3 +46,29 @@ export const levelOfLine = (text: string): number =>
 /** Makes the first line a heading, or plain again. */
 export const toggledHeading = (text: string): string =>
   MARK.test(text) ? text.replace(MARK, '') : `# ${text}`;
+
+export interface TextPart {
+  readonly text: string;
+  readonly isStrong: boolean;
+  /** Where its letters begin in the whole block. */
+  readonly from: number;
+}
+
+const STRONG = /\*\*(?=[^\s*])([^*\n]*[^\s*])\*\*/g;
+
+export function strongParts(text: string): TextPart[] {
+  const parts: TextPart[] = [];
+  let at = 0;
+  const plain = (end: number) =>
+    end > at && parts.push({ text: text.slice(at, end), isStrong: false, from: at });
+  for (const { 0: whole, 1: words = '', index } of text.matchAll(STRONG)) {
+    plain(index);
+    parts.push({ text: words, isStrong: true, from: index + 2 });
+    at = index + whole.length;
+  }
+  plain(text.length);
+  return parts;
+}
+
+export const withoutMarks = (text: string): string =>
+  text.includes('**') ? text.replaceAll(STRONG, '$1') : text;

@@ -1,7 +1,7 @@
 // How high a text stands on its card. Cards, drawn overviews and automatic sizes all break their lines alike, with 18
 // units free on each side.
 import type { Size } from '../../contracts/canvas-document.ts';
-import { TEXT_STYLES, textBlocks } from './text-headings.ts';
+import { TEXT_STYLES, textBlocks, withoutMarks } from './text-headings.ts';
 import { textLines } from './text-lines.ts';
 
 export const TEXT_INSET = 18;
@@ -22,7 +22,11 @@ export function estimateTextHeight(text: string, width = 350): number {
   for (const block of textBlocks(text)) {
     const { fontSize, lineHeight } = TEXT_STYLES[block.level]!;
     const larger = (fontSize / TEXT_FONT_SIZE) * (block.level > 0 ? HEADING_WIDTH : 1);
-    for (const _line of textLines(block.text, (width - 2 * TEXT_INSET) / larger, estimatedWidth)) {
+    for (const _line of textLines(
+      withoutMarks(block.text),
+      (width - 2 * TEXT_INSET) / larger,
+      estimatedWidth,
+    )) {
       height += lineHeight;
       lines += 1;
       if (lines === MOST_LINES) return height;

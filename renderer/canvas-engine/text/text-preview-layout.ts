@@ -1,7 +1,7 @@
 // How a text or a table looks on its card, laid out once for every painter.
 
 import type { ReadableContent } from '../../../config/canvas-model/kinds/node-kind.ts';
-import { TEXT_STYLES, textBlocks } from '../../../config/canvas-model/kinds/text-headings.ts';
+import { TEXT_STYLES, textBlocks, withoutMarks } from '../../../config/canvas-model/kinds/text-headings.ts';
 import { textLines } from '../../../config/canvas-model/kinds/text-lines.ts';
 import { TEXT_INSET } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { listOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -64,7 +64,11 @@ function layoutText(
   for (const block of textBlocks(text)) {
     const { fontSize, lineHeight } = TEXT_STYLES[block.level]!;
     const own = block.level > 0 ? `600 ${fontOfSize(font, fontSize)}` : font;
-    for (const { text: line, rightToLeft } of textLines(block.text, room, widthsIn(painter, own))) {
+    for (const { text: line, rightToLeft } of textLines(
+      withoutMarks(block.text),
+      room,
+      widthsIn(painter, own),
+    )) {
       const baseline = top + baselineIn(fontSize, lineHeight);
       if (baseline > height - TEXT_INSET) {
         draw?.('…');

@@ -148,6 +148,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   '生成…': 'Generate…',
   '用文字说明想要的结果，再生成一次': 'Say in words what it should be, and generate it again',
   '描述你想要的画面…': 'Describe the picture…',
+  '描述一张新图片…': 'Describe a new picture…',
+  '描述一张新图片。要修改这一张，用“重绘”…': 'Describe a new picture. To change this one, use “Redraw”…',
   '描述镜头里发生的事…': 'Describe what happens in the shot…',
   '生成 3D 模型': 'Generate',
   '3D 模型提示词': 'Prompt',

@@ -45,6 +45,7 @@ import {
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { requireReadWorkflow } from './read-cloud-workflow.ts';
+import { sendablePicture } from './sendable-picture.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
 type OrderRun = Omit<GenerationRun, 'route'>;
@@ -260,7 +261,8 @@ async function references({
   }
   return Promise.all(
     [...wanted].map(async ([assetId, { role = 'reference', title }]) => {
-      const blob = await readProjectAssetBlob({ projectId, assetKey: assetId });
+      const stored = await readProjectAssetBlob({ projectId, assetKey: assetId });
+      const blob = await sendablePicture(stored, wanted.size);
       const kind = blob.type.split('/')[0];
       return {
         ...(kind === 'image' || kind === 'audio' || kind === 'video' ? { kind } : {}),

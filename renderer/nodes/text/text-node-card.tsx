@@ -16,7 +16,12 @@ import {
   textDocumentId,
 } from '../../../config/canvas-model/document/text-document-id.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
-import { levelOfLine, textBlocks, toggledHeading } from '../../../config/canvas-model/kinds/text-headings.ts';
+import {
+  levelOfLine,
+  strongParts,
+  textBlocks,
+  toggledHeading,
+} from '../../../config/canvas-model/kinds/text-headings.ts';
 import { TEXT_INSET } from '../../../config/canvas-model/kinds/text-measure.ts';
 import { shotScriptOf } from '../../../config/canvas-model/story/shot-script.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
@@ -296,12 +301,26 @@ function TextPreview({
         ? blocks.map(({ text: words, level, from }) => (
             <div key={from} data-level={level} data-from={from}>
               {/* The last line break of a block isn't shown: an empty line needs one more. */}
-              {`${words}\n`}
+              <TextWords text={`${words}\n`} from={from} />
             </div>
           ))
-        : shown || t(placeholder)}
+        : (shown && <TextWords text={shown} from={0} />) || t(placeholder)}
     </div>
   );
+}
+
+/** What is strong stands so, without its marks; each part knows its place in the text. */
+function TextWords({ text, from }: { text: string; from: number }) {
+  const parts = text.includes('**') ? strongParts(text) : [];
+  if (!parts.some(({ isStrong }) => isStrong)) return text;
+  return parts.map((part) => {
+    const Part = part.isStrong ? 'strong' : 'span';
+    return (
+      <Part key={part.from} data-from={from + part.from}>
+        {part.text}
+      </Part>
+    );
+  });
 }
 
 /** The letter under the pointer: the caret goes there. */
