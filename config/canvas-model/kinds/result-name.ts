@@ -13,15 +13,15 @@ export function nameOfResult(source: CanvasNode | undefined): string {
   if (!source) return '';
   const { title = '', clipTitle = '' } = dataOf(source);
   const isGiven = (name: string) =>
-    name !== nodeTypeLabel(source.type) && !RUN_FILE.test(name) && name !== wordsOfSound(source);
+    name !== nodeTypeLabel(source.type) && !RUN_FILE.test(name) && name !== wordsOfRecipe(source);
   return [title.trim(), clipTitle.trim()].find((name) => name !== '' && isGiven(name)) ?? wordsOf(source);
 }
 
 /** The sound of a card is called by its own words: other words call the next one. */
 export const isNamedByWords = (card: Pick<CanvasNode, 'data'>): boolean =>
-  textOf(card.data.title) !== '' && card.data.title === wordsOfSound(card);
+  textOf(card.data.title) !== '' && card.data.title === wordsOfRecipe(card);
 
-const wordsOfSound = ({ data }: Pick<CanvasNode, 'data'>): string =>
+const wordsOfRecipe = ({ data }: Pick<CanvasNode, 'data'>): string =>
   wordsOf({ data: objectOf(objectOf(data.generationRecipe).data) });
 
 /** What a card makes while it shows a medium lies beside it, and isn't taken for it. */
