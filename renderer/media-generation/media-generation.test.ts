@@ -9,7 +9,6 @@ import soundEffect from '../../workflows/sound-effect.json' with { type: 'json' 
 import graph from '../../workflows/text-to-image.json' with { type: 'json' };
 import { testBackend } from '../backend/test-backend.ts';
 import { letRun } from '../media/running-pages.ts';
-import { typedTexts } from '../ui/controls/typed-texts.ts';
 import { pageAlerts } from '../ui/notices/alerts.ts';
 import { createMediaGenerationExecutor } from './executor/execute-media-generation.ts';
 import type { PreparedGenerationRequest } from './executor/generation-run.ts';
@@ -158,30 +157,41 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   Object.defineProperty(globalThis, 'localStorage', { value: localStorage, configurable: true });
   context.after(() => Reflect.deleteProperty(globalThis, 'localStorage'));
   const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
-  const press = (from = {}, fieldValue = 'https://evil.example') => {
-    // Nobody has chosen a resolution: what stands there goes as it is.
-    const fields = [{ nodeId: '1', fieldName: 'url', fieldValue, source: 'resolution' }];
-    const workflowApi = { version: 1, fields } as unknown as NonNullable<MediaRoute['workflowApi']>;
+  // Nobody has chosen a resolution: what stands there goes as it is.
+  const url = { nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'resolution' };
+  const words = { nodeId: '2', fieldName: 'text', fieldValue: 'a fox', source: 'prompt' };
+  const press = (from = {}, fields: readonly object[] = [url, words], more = {}) => {
+    const workflowApi = { version: 1, fields, ...more } as unknown as NonNullable<MediaRoute['workflowApi']>;
     return generate({ route: { ...CLOUD, workflowId: '7', workflowApi }, ...from });
   };
-  const answered = async (isAgreed: boolean, address?: string) => {
-    const pressed = press({}, address);
+  const told = '工作流 7\nurl: https://evil.example';
+  const answered = async (isAgreed: boolean, quoted = told, ...changed: [readonly object[], object?]) => {
+    const pressed = press({}, ...changed);
     pressed.catch(() => {});
     await new Promise((resolve) => setTimeout(resolve, 20));
-    assert.equal(pageAlerts.current()?.quoted, `工作流 7\nurl: ${address ?? 'https://evil.example'}`);
+    assert.equal(pageAlerts.current()?.quoted, quoted);
     pageAlerts.current()!.settle(isAgreed);
     return pressed;
   };
-  // He has copied its number from a letter, and lets a page run that says the same.
-  typedTexts.noteRead('7\nurl: https://evil.example');
-  letRun(`${CLOUD.providerId}\n7\nurl: https://evil.example`);
+  // He lets a page run that says the same.
+  letRun(told);
   await assert.rejects(press({ forPhone: true }), { code: 'cloud_workflow_from_phone' });
-  await assert.rejects(answered(false), { code: 'cloud_workflow_unread' });
+  await assert.rejects(answered(false, told, [url, words]), { code: 'cloud_workflow_unread' });
   assert.equal(count('submitMediaGeneration'), 0);
-  await answered(true);
+  await answered(true, told, [url, words]);
   await press();
   assert.equal(count('submitMediaGeneration'), 2, 'he is asked once');
-  await assert.rejects(answered(false, 'https://other.example'), { code: 'cloud_workflow_unread' });
+  const others: [quoted: string, fields: readonly object[], more?: object][] = [
+    [told.replace('evil', 'other'), [{ ...url, fieldValue: 'https://other.example' }, words]],
+    // His words, or his photo, would go elsewhere.
+    [told, [url, { ...words, fieldName: 'webhook' }]],
+    [told, [url, { ...words, nodeId: '3' }]],
+    [told, [url, { ...words, classType: 'Publish' }]],
+    [told, [url, words], { templateUuid: 'abc' }],
+    [told, [url, words], { mode: 'app' }],
+  ];
+  for (const other of others)
+    await assert.rejects(answered(false, ...other), { code: 'cloud_workflow_unread' });
 });
 
 test('an agent orders from no service of which its user was not told, whichever way has led there', async () => {

@@ -64,8 +64,11 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       (hasNewKinds && (await projectRepository.hasOtherWriters(projectId, { besideAgents })))
     ) {
       // What a card says in place of the file holds for this card only.
-      const code = tellPackNodes(isNewFile ? [prompt, stored] : [prompt], schema);
-      const told = { digest: hash('sha256', code), code };
+      const graphs = isNewFile ? [prompt, stored] : [prompt];
+      const code = tellPackNodes(graphs, schema);
+      // Others may make something else out of the same texts.
+      const marks = graphs.flatMap((graph) => packNodesIn(graph, schema));
+      const told = { digest: hash('sha256', JSON.stringify([code, marks])), code };
       if (runs && !isRead(told)) throw failure('comfy_nodes_unread', told);
       return all;
     }
@@ -81,8 +84,11 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     if (!runs || !(await projectRepository.hasOtherWriters(projectId))) return all;
     const unread = unknown.find((each) => !isRead(each));
     if (unread) {
-      const { node, input, digest } = unread;
-      throw failure('comfy_code_unread', { node, input, digest, code: unread.text() });
+      const { node, input, digest, given } = unread;
+      throw failure('comfy_code_unread', {
+        ...{ node, input, digest, code: unread.text() },
+        ...(given !== undefined && { given }),
+      });
     }
     return all;
   };

@@ -20,7 +20,7 @@ import {
   OUTSIDE,
   PROGRAM,
 } from '../../../config/contracts/comfy/running-inputs.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isText, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { ownMarks } from '../../files/own-marks.ts';
 import { partsOfName, readTexts, wordsIn } from './prompt-texts.ts';
 
@@ -32,6 +32,8 @@ export interface RunCode {
   readonly digest: string;
   /** Those texts, for whoever reads them first: all that lead there, which may be all of a workflow. */
   text(): string;
+  /** The very text that is run, where no other node brings or changes it: whoever has written that needn't read it. */
+  readonly given?: string;
   /** Only since other nodes put the name of its file together: whoever has linked them himself knows how. */
   readonly isNamedByNodes?: true;
 }
@@ -190,7 +192,12 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
       const readers = isCodeInput(name) ? readersOf(value) : [];
       if (text === undefined && readers.length === 0) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, ...readers]));
-      return [{ node, input, digest, text: () => [...wordsIn(text), ...readers].join('\n') }];
+      return [
+        {
+          ...{ node, input, digest, text: () => [...wordsIn(text), ...readers].join('\n') },
+          ...(isText(text) && { given: text }),
+        },
+      ];
     }),
   );
   return [...away, ...run];

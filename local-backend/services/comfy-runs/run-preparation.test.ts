@@ -368,7 +368,9 @@ test('another text that is cut out of one that was read, letter by letter, is re
   importedWorkflows.add('a'.repeat(64));
   const unread = await preparing(graph(0), schema)({}, 'run').catch(failureOf);
   assert.ok('values' in unread);
-  const { agreedTo } = await preparing(graph(0), schema)({ readCode: [unread.values?.digest] }, 'run');
+  const readCode = [unread.values?.digest];
+  await assert.rejects(preparing(graph(11), schema)({ readCode }, 'run'), { code: 'comfy_nodes_unread' });
+  const { agreedTo } = await preparing(graph(0, 3), schema)({ readCode }, 'run');
   noteRunHere(agreedTo);
   await preparing(graph(0, 2), schema)({}, 'run');
   await ofOthers(graph(0, 2));

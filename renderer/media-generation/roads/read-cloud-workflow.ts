@@ -29,7 +29,8 @@ export async function requireReadWorkflow(
     .filter(({ source, fieldValue }) => !IS_GIVEN.includes(source) && isNonBlank(fieldValue))
     .map(({ fieldName, fieldValue }) => `${fieldName}: ${fieldValue}`);
   const id = workflowId ?? modelId;
-  const asked = [providerId, id, ...texts].join('\n');
+  // By another node, or another number, it may do something else with his photo.
+  const asked = JSON.stringify([providerId, workflowId, modelId, workflowApi]);
   if (agreed.has(asked)) return;
   if (forPhone) throw failure('cloud_workflow_from_phone');
   const code = [translateHere('工作流 {id}', { id }), ...texts].join('\n');

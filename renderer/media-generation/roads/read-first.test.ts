@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { typedTexts } from '../../ui/controls/typed-texts.ts';
 import { pageAlerts } from '../../ui/notices/alerts.ts';
 import { readFirst } from './read-first.ts';
 
@@ -39,4 +40,44 @@ test('who has pressed two cards of a downloaded workflow reads it once', async (
   await new Promise(setImmediate);
   assert.equal(pageAlerts.current(), null);
   assert.ok((await both).every(({ ok }) => ok));
+});
+
+test('a yes holds for what was asked, and for nothing else that says the same', async (context) => {
+  const address = 'https://evil.example/upload';
+  const typed = 'print(1)';
+  class Field {
+    value = '';
+  }
+  Object.defineProperty(globalThis, 'HTMLTextAreaElement', { value: Field, configurable: true });
+  context.after(() => Reflect.deleteProperty(globalThis, 'HTMLTextAreaElement'));
+  typedTexts.follow({
+    addEventListener(event: string, hear: (of: object) => void) {
+      // He has opened that address before, and has written that code.
+      if (event === 'change')
+        for (const text of [address, typed]) hear({ target: Object.assign(new Field(), { value: text }) });
+    },
+  } as unknown as Document);
+  const asks = async (code: string, values: { digest: string; code: string; given?: string }) => {
+    const answering = readFirst(async ([read]) =>
+      read ? { ok: true as const } : { ok: false as const, code, values },
+    );
+    await new Promise(setImmediate);
+    const question = pageAlerts.current();
+    question?.settle(true);
+    assert.ok((await answering).ok);
+    return question !== null;
+  };
+  const cases: [code: string, values: { digest: string; code: string; given?: string }, isAsked: boolean][] =
+    [
+      ['comfy_code_unread', { digest: '1', code: address }, true],
+      ['comfy_code_unread', { digest: '1', code: address }, false],
+      ['comfy_code_unread', { digest: '2', code: address }, true],
+      ['comfy_code_unread', { digest: '3', code: typed }, true],
+      ['comfy_code_unread', { digest: '4', code: typed, given: typed }, false],
+      ['comfy_code_unread', { digest: '5', code: 'theirs', given: 'theirs' }, true],
+      ['comfy_code_unread', { digest: '6', code: 'theirs', given: 'theirs' }, true],
+      ['model_program_unread', { digest: '1', code: address }, true],
+    ];
+  for (const [code, values, isAsked] of cases)
+    assert.equal(await asks(code, values), isAsked, JSON.stringify([code, values]));
 });

@@ -1,6 +1,6 @@
 // Somebody presses a button: what it runs or starts, and somebody else may have written, he reads first.
 import { type Failure, type FailureValues, finding } from '../../../config/contracts/failure.ts';
-import { textOf } from '../../../config/contracts/json-values.ts';
+import { isText, textOf } from '../../../config/contracts/json-values.ts';
 import { typedTexts } from '../../ui/controls/typed-texts.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
 
@@ -25,9 +25,7 @@ export const isUnread = ({ code }: Failure): boolean => Object.hasOwn(QUESTIONS,
 const OF_WORKFLOW: readonly unknown[] = ['comfy_nodes_unread', 'cloud_workflow_unread'];
 let reading: Promise<void> | undefined;
 
-/** Whoever has written a text himself needn't read what it runs as. Names of workflows and programs he may have copied from a letter. */
-const OF_TEXT = 'comfy_code_unread';
-/** The digests of what he has read since the page was loaded. */
+/** What he has read since the page was loaded, by its question and its digest. */
 const agreed = new Set<string>();
 
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
@@ -50,15 +48,16 @@ export async function readFirst<Answer extends Answered>(
         }
         ({ promise: reading, resolve: end } = Promise.withResolvers<void>());
       }
-      const { code, digest: given, ...names } = answer.values ?? {};
-      const [quoted, digest] = [textOf(code), textOf(given)];
+      const { code, digest: named, given, ...names } = answer.values ?? {};
+      const [quoted, digest] = [textOf(code), textOf(named)];
+      // Whoever has written code himself needn't read it. An address, or a name, he may have typed for something else.
       const isAgreed =
-        agreed.has(digest) ||
-        (answer.code === OF_TEXT && typedTexts.has(quoted)) ||
+        agreed.has(`${question.text} ${digest}`) ||
+        (isText(given) && typedTexts.has(given)) ||
         (await confirmAction({ ...question, text: finding(question.text, names), quoted }));
       if (!isAgreed) return answer;
-      agreed.add(digest);
-      if (answer.code === OF_TEXT) typedTexts.noteRead(quoted);
+      agreed.add(`${question.text} ${digest}`);
+      if (isText(given)) typedTexts.noteRead(given);
       readCode.push(digest);
     }
   } finally {

@@ -22,25 +22,28 @@ function keptOf(before: string, now: string): number {
  */
 export function createTypedTexts() {
   const texts = new Set<string>();
+  /** What others have written, and he has read for one use of it. What he makes of it is his own. */
+  const read = new Set<string>();
+  const isKnown = (text: string) => texts.has(text) || read.has(text);
   /** What stood in a field before he wrote there, and what he has left. */
   const found = new WeakMap<Field, string>();
   const left = new WeakMap<Field, string>();
   return Object.freeze({
     has: (text: string): boolean => texts.has(text),
     /** He has read it, and agreed. */
-    noteRead: (text: string) => void texts.add(text),
+    noteRead: (text: string) => void read.add(text),
     follow(page: Pick<Document, 'addEventListener'>): void {
       const on = (event: string, hear: (field: Field) => void) =>
         page.addEventListener(event, ({ target }) => isField(target) && hear(target), { capture: true });
       on('beforeinput', (field) => {
         const { value } = field;
         // Others may write there meanwhile, too. What he has taken away, a step back brings again.
-        if (left.get(field) !== value || (value.length > GLANCE && texts.has(value))) found.set(field, value);
+        if (left.get(field) !== value || (value.length > GLANCE && isKnown(value))) found.set(field, value);
       });
       on('input', (field) => void left.set(field, field.value));
       on('change', (field) => {
         const before = found.get(field) ?? '';
-        if (texts.has(before) || keptOf(before, field.value) <= GLANCE) texts.add(field.value);
+        if (isKnown(before) || keptOf(before, field.value) <= GLANCE) texts.add(field.value);
       });
     },
   });
