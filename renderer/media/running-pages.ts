@@ -28,9 +28,15 @@ export const isProjectOfOthers = async (
 /** Whether it is another one once it runs. */
 export const isLively = (html: string): boolean => RUNS.test(html);
 
-/** By its text: with another one the user is asked again. */
-export const mayRun = agreed.has;
-export const letRun = agreed.add;
+/** From there come its scripts, where it names them without their address: the same text may run others. */
+const withAddress = (text: string, address: string) => (address === '' ? text : `${address}\n${text}`);
+
+/** By its text, and the address by which it goes: with another one the user is asked again. */
+export const mayRun = (text: string, address = ''): boolean => agreed.has(withAddress(text, address));
+export function letRun(text: string, address = ''): void {
+  agreed.add(text);
+  if (address !== '') agreed.add(withAddress(text, address));
+}
 
 /** What `letRun` wants to hear of a PDF before a press in it may count: it could open an address from anywhere on its pages. */
 export async function standingPdf(

@@ -132,11 +132,11 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
       writeInStore: editing.writeInStore,
       async buildDocument(html, channel) {
         const { sourceUrl, isForeign } = await webPageOrigin(node, page, backend);
-        const isStill = isForeign && !mayRun(html);
+        const isStill = isForeign && !mayRun(html, sourceUrl);
         const config = { channel, sourceUrl, ...readWebPageOverlayColours() };
         const built = buildWebPageFrameDocument(html, config, bridge, isStill);
         const document = { html: built, ...(isStill && { nonce: channel }) };
-        return { document, isStill: isStill && isLively(html) };
+        return { document, isStill: isStill && isLively(html), sourceUrl };
       },
     });
   });

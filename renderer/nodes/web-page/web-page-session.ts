@@ -62,11 +62,11 @@ export interface WebPageSessionHost {
     | 'webPageCancelSelection'
   >;
   writeInStore: CanvasEditing['writeInStore'];
-  /** The document for the frame. With a nonce it stands still, and whether that is seen. */
+  /** The document for the frame. With a nonce it stands still, and whether that is seen; and by which address it goes. */
   buildDocument(
     html: string,
     channel: string,
-  ): Promise<{ document: { html: string; nonce?: string }; isStill: boolean }>;
+  ): Promise<{ document: { html: string; nonce?: string }; isStill: boolean; sourceUrl: string }>;
 }
 
 export type WebPageSession = ReturnType<typeof createWebPageSession>;
@@ -102,6 +102,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
   let shown: string | null = null;
   /** What the frame was built from. */
   let source: string | null = null;
+  let address = '';
   let opening = 0;
   /** That the frame has asked for. */
   let pictures = 0;
@@ -171,7 +172,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
       return;
     }
     state.setState({ failure: null });
-    if (mayRun(source)) letRun(html);
+    if (mayRun(source, address)) letRun(html, address);
     shown = html;
     file.write(html);
     void file.keepUp();
@@ -296,7 +297,8 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     source = shown;
     try {
       const channel = randomUUID();
-      const { document, isStill } = await buildDocument(shown, channel);
+      const { document, isStill, sourceUrl } = await buildDocument(shown, channel);
+      if (turn === opening) address = sourceUrl;
       const url = await prepareFrame(document, turn);
       if (turn === opening) state.setState({ frame: { url, channel }, isStill });
       else release(url);
@@ -325,7 +327,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     open,
     /** The user has it run, as it is now. */
     async run(): Promise<void> {
-      if (source !== null) letRun(source);
+      if (source !== null) letRun(source, address);
       await show();
     },
 
