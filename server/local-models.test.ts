@@ -121,13 +121,14 @@ test('a program that a file in the folder of adapters names is started once its 
   const { generate, modelId, server, registered, startedProcesses } = await setUp(t);
   const stored = JSON.parse(readFileSync(registered.file, 'utf8'));
   const args = [...stored.runtime.args, '--theirs'];
-  writeFileSync(registered.file, JSON.stringify({ ...stored, runtime: { ...stored.runtime, args } }));
+  const cwd = dirname(registered.file);
+  writeFileSync(registered.file, JSON.stringify({ ...stored, runtime: { ...stored.runtime, args, cwd } }));
   const before = startedProcesses().length;
   await server.ask('/api/model-adapters/inspect', { modelId });
   await server.ask('/api/model-adapters/preflight', { modelId });
   const { ok, submitted, code, values } = await generate('hello');
   assert.deepEqual([ok, submitted, code], [false, false, 'model_program_unread']);
-  assert.ok(values.code.endsWith('--theirs'), values.code);
+  assert.ok(values.code.endsWith(`--theirs\n${cwd}`), values.code);
   assert.equal(startedProcesses().length, before);
   const spoken = await generate('hello', { readCode: [values.digest] });
   assert.equal(spoken.ok, true, JSON.stringify(spoken));

@@ -2,6 +2,7 @@
 import { hash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import type {
   AdapterCompatibility,
   ModelFamilyFacts,
@@ -193,7 +194,9 @@ const markOf = ({ runtime }: AdapterManifest): string => hash('sha256', JSON.str
 
 function startedBy(runtime: AdapterRuntime): string {
   if (runtime.transport === 'loopback-http') return runtime.endpoint;
-  return runtime.transport === 'stdio-json' ? [runtime.command, ...runtime.args].join('\n') : runtime.worker;
+  if (runtime.transport !== 'stdio-json') return runtime.worker;
+  // What it is started with may lie there.
+  return [runtime.command, ...runtime.args, runtime.cwd].filter(isNonBlank).join('\n');
 }
 
 function factsOf(family: ModelFamily | undefined) {
