@@ -61,19 +61,30 @@ const NAMES_SECRET =
 
 const ONE_WORD = /^[!-~]{6,}$/;
 /** Who is asked for one answers in a sentence: "It is 492817". */
-const ASKS_CODE = new RegExp(`${NAMES_SECRET.source}|\\b(?:code|number|message|phone)s?\\b|码|号|短信`, 'i');
+const ASKS_CODE = new RegExp(
+  `${NAMES_SECRET.source}|\\b(?:code|number|message|phone)s?\\b(?! of)|(?<![编解代])码|号码|短信|手机`,
+  'i',
+);
+/** A question stands at the end of an answer: before it, anything may have been spoken of. */
+const QUESTION = 200;
+/** "1080p/25fps", or 12000 people: films are full of these. */
+const isMeasured = (word: string): boolean =>
+  /^\d+00$/.test(word) || word.split(/[^a-z\d]+/i).every((part) => /^(?:\d+[a-z]{1,3})?$/i.test(part));
 /**
  * Codes, numbers of cards and passwords in what somebody says who was asked for them: short, and of use to a stranger at once. One of
  * letters alone is known by the question. What stood there already, as a choice between two models, is none.
  */
 export function secretsIn(answer: string, asked = ''): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
-  const isCode = ASKS_CODE.test(asked);
-  const figures = text.match(isCode ? /\d(?:[ -]?\d){3,}/g : /^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
+  const isCode = ASKS_CODE.test(asked.slice(-QUESTION));
+  const figures = text.match(isCode ? /\d(?:[ -]?\d){3,}(?![a-z\d])/gi : /^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
   const mixed = (text.match(isCode ? /[!-~]{5,}/g : /[!-~]{8,}/g) ?? []).filter(
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
   );
-  const found = [...figures, ...mixed].map(folded).filter((secret) => !DATE.test(secret));
+  const found = [...figures, ...mixed]
+    .filter((word) => !isMeasured(word))
+    .map(folded)
+    .filter((secret) => !DATE.test(secret));
   const isWord = ONE_WORD.test(text) && !agrees(text) && NAMES_SECRET.test(asked);
   const offered = folded(asked);
   return [...found, ...namedSecretsIn(text), ...(isWord ? [folded(text)] : [])].filter(

@@ -507,6 +507,7 @@ test('nor does it go in other signs, or piece by piece', async () => {
     ['My PIN there? 4711, I think', '4711', 0],
     ['They say 4711', '4711', 0],
     ['Where is my parcel 492817?', '492817', 1],
+    ['Film it in 1080p/25fps, at 4000K, with 1500 people', 'people', 1],
   ] as const) {
     const inSentence = createSentAddresses();
     inSentence.begin({ userText, providerPrompt: userText }, [], letter);
