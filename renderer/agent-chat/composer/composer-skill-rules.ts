@@ -1,7 +1,9 @@
 // Skills as the composer offers them: what each category holds, and how a file becomes one.
+
 import type { SkillPackage } from '../../../config/contracts/agents/skill-catalog.ts';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { presentSkill } from '../../agent/skills/skill-presentation.ts';
 import { blobFromBase64, toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { confirmAction } from '../../ui/notices/alerts.ts';
@@ -23,7 +25,7 @@ export async function readSkills(backend: Pick<LocalBackend, 'skillCatalog'>): P
     .filter(({ enabled }) => enabled !== false)
     .map(({ name, title, summary, cover, source }) => ({
       name: textOf(name),
-      title: textOf(title) || textOf(name),
+      title: title && title !== name ? textOf(title) : presentSkill(textOf(name)).title,
       summary: textOf(summary),
       cover: textOf(cover),
       source: textOf(source),

@@ -2,11 +2,13 @@ import { useCallback, useEffect, useState } from 'react';
 import { failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { requireAttachable } from '../../agent/conversations/references/attachments.ts';
+import { skillRequestText } from '../../agent/skills/skill-requests.ts';
 import { readSkills } from '../../agent-chat/composer/composer-skill-rules.ts';
 import type { OfferedModel } from '../../agent-chat/provider-choice.ts';
 import { useChosenProvider } from '../../agent-chat/use-chosen-provider.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { COMPOSER_REQUEST_EVENT, type ComposerRequest } from '../../chat/composer-request.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import type { CreationStart } from '../projects/begin-creation.ts';
 import { projectCreateErrorMessage } from './home-texts.ts';
 
@@ -77,9 +79,10 @@ export function useHomeCreation(onStartCreation: StartCreation) {
       if (isBusy || (prompt.trim() === '' && files.length === 0)) return;
       setBusy(true);
       setProblem('');
+      const skillName = translateHere(skills.find(({ value }) => value === skillId)?.label ?? '');
       try {
         await onStartCreation({
-          prompt: skillId ? `$${skillId} ${prompt}` : prompt,
+          prompt: skillId ? skillRequestText(skillId, { name: skillName, told: [], wish: prompt }) : prompt,
           files,
           ...(chosen && { agentProviderId: chosen.provider }),
         });

@@ -1,4 +1,5 @@
 // Names and ids that the shell gives to new projects and canvases.
+import { wishOf } from '../../chat/put-in.ts';
 import type { Translate } from '../../i18n/translate.ts';
 
 const MAX_TITLE_LENGTH = 40;
@@ -19,7 +20,7 @@ export function shownCanvasName(displayName: string, t: Translate): string {
 
 /** The first line of what the user wants to make. */
 export function titleFromPrompt(prompt: string): string {
-  const [line = ''] = prompt.trim().split(/\r?\n/, 1);
+  const [line = ''] = wishOf(prompt).split(/\r?\n/, 1);
   const letters = [...line.trim()];
   return letters.length > MAX_TITLE_LENGTH ? `${letters.slice(0, MAX_TITLE_LENGTH).join('')}…` : line.trim();
 }
