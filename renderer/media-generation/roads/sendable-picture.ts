@@ -1,4 +1,5 @@
 // A camera's photo is larger than services take pictures, and shows more than any model sees: they get it smaller.
+import { failure } from '../../../config/contracts/failure.ts';
 
 const MOST_BYTES = 8 * 1024 ** 2;
 /** Of all that goes along. */
@@ -15,7 +16,10 @@ export async function sendablePicture(picture: Blob, count = 1): Promise<Blob> {
   const most = Math.min(MOST_BYTES, MOST_TOGETHER / count);
   const isPicture = picture.type.startsWith('image/') && picture.type !== 'image/svg+xml';
   if (!isPicture || (picture.size <= most && TYPES.includes(picture.type))) return picture;
-  const bitmap = await createImageBitmap(picture);
+  // No page can draw a phone's HEIC.
+  const bitmap = await createImageBitmap(picture).catch(() => {
+    throw failure('reference_picture_unreadable');
+  });
   try {
     const type = isOpaque(bitmap) ? 'image/jpeg' : 'image/png';
     let smaller = picture;
