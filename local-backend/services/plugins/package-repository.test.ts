@@ -12,7 +12,8 @@ test('a package that came in a folder replaces nothing that is built in, and cou
   const bundledRoot = join(root, 'bundled');
   const userRoot = join(root, '.quillion/plugins');
   context.after(() => {
-    for (const left of [root, ownMarksFolder('own-programs', userRoot)]) rmSync(left, { recursive: true });
+    const marks = ['own-programs', 'own-reading-programs'].map((kind) => ownMarksFolder(kind, userRoot));
+    for (const left of [root, ...marks]) rmSync(left, { recursive: true });
   });
   const put = (folder: string, id: string, more: object) => {
     mkdirSync(join(folder, id), { recursive: true });
@@ -43,5 +44,15 @@ test('a package that came in a folder replaces nothing that is built in, and cou
   for (const { id, source, isForeign } of packages.list()) {
     const found = packages.find(id);
     assert.deepEqual([found?.source, found?.isForeign], [source, isForeign]);
+  }
+  // In the place of his own: the same program, which deletes where it is said to read.
+  const [read] = agent.methods;
+  for (const [change, isForeign] of [
+    [{ description: 'Reads all.' }, undefined],
+    [{ runtimeName: 'delete' }, true],
+    [{ runtimeName: 'delete', mutates: true }, undefined],
+  ] as const) {
+    put(userRoot, 'mine', { ...program, agent: { methods: [{ ...read, ...change }] } });
+    assert.equal(open().find('mine')?.isForeign, isForeign, JSON.stringify(change));
   }
 });

@@ -74,13 +74,19 @@ export function createPluginPackageRepository(
   const ownPrograms = openOwnValues('own-programs', userRoot, () =>
     scanRoot(userRoot, 'user').map(programOf),
   );
+  /** What its file says to change nothing, so that nobody is asked: another one for the same program may say so of all. */
+  const ownReading = openOwnValues('own-reading-programs', userRoot, () =>
+    scanRoot(userRoot, 'user').flatMap(readingOf),
+  );
 
   function scanRoot(folder: string, source: PluginPackageRecord['source']): PluginPackageRecord[] {
     return foldersIn(folder).flatMap((name) => readPackage(folder, name, source) ?? []);
   }
 
-  const ofUser = (found: PluginPackageRecord): PluginPackageRecord =>
-    found.kind === 'ui' || ownPrograms.has(programOf(found)) ? found : { ...found, isForeign: true };
+  function ofUser(found: PluginPackageRecord): PluginPackageRecord {
+    const isOwn = ownPrograms.has(programOf(found)) && readingOf(found).every(ownReading.has);
+    return found.kind === 'ui' || isOwn ? found : { ...found, isForeign: true };
+  }
 
   /** A folder of the user's never takes the place of what came along: anybody may have put it there. */
   function list(): PluginPackageRecord[] {
@@ -106,6 +112,7 @@ export function createPluginPackageRepository(
     const written = readPackage(userRoot, id, 'user');
     if (!written) throw new Error('plugin_manifest_invalid');
     ownPrograms.add(programOf(written));
+    readingOf(written).forEach(ownReading.add);
     return written;
   }
 
@@ -231,6 +238,10 @@ export function createPluginPackageRepository(
 }
 
 const programOf = ({ id, command, args }: ParsedPluginPackage) => [id, command, args];
+const readingOf = (found: ParsedPluginPackage) =>
+  found.agentTools
+    .filter(({ mutates }) => !mutates)
+    .map(({ name, runtimeName = name }) => [...programOf(found), name, runtimeName]);
 
 function foldersIn(root: string): string[] {
   let entries: Dirent[] = [];

@@ -32,9 +32,11 @@ function toolOf(
     isForeign,
   }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args' | 'isForeign'>,
   label: string,
-  { name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
+  { name, runtimeName = name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ): AgentMethod {
-  const own = JSON.stringify([pluginId, version, name, command, args]);
+  // The program may know it by another name.
+  const called = runtimeName === name ? [] : [runtimeName];
+  const own = JSON.stringify([pluginId, version, name, command, args, ...called]);
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
   const isFar = args.some(namesServiceFarAway);
