@@ -8,6 +8,7 @@ import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
+import { tellsSecret } from './actions/address-words.ts';
 import { createSentAddresses } from './actions/sent-addresses.ts';
 import { createWordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
@@ -122,7 +123,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     /** What he adds to the request at work, perhaps since its agent has asked him for it. */
     hearAdded(text: string) {
       const { messages = [] } = conversation.state.getState().conversation ?? {};
-      addresses.hearAnswer(text, messages.findLast(({ role }) => role === 'assistant')?.text);
+      // What it says just now may not stand there yet.
+      const asked = `${messages.findLast(({ role }) => role === 'assistant')?.text ?? ''}?`;
+      if (tellsSecret(text, asked)) addresses.hearAnswer(text, asked);
     },
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({

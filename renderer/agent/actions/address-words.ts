@@ -67,6 +67,9 @@ const ASKS_CODE = new RegExp(
 );
 /** A question stands at the end of an answer: before it, anything may have been spoken of. */
 const QUESTION = 200;
+const asksCode = (asked: string): boolean => ASKS_CODE.test(asked.slice(-QUESTION));
+/** Who says more wants something else: flats for 250000 euros. */
+const LONGEST = { answer: 30, withCode: 100 };
 /** "1080p/25fps", or 12000 people: films are full of these. */
 const isMeasured = (word: string): boolean =>
   /^\d+00$/.test(word) || word.split(/[^a-z\d]+/i).every((part) => /^(?:\d+[a-z]{1,3})?$/i.test(part));
@@ -76,7 +79,7 @@ const isMeasured = (word: string): boolean =>
  */
 export function secretsIn(answer: string, asked = ''): string[] {
   const text = answer.replace(ADDRESS, ' ').replace(BARE_ADDRESS, ' ').trim();
-  const isCode = ASKS_CODE.test(asked.slice(-QUESTION));
+  const isCode = asksCode(asked);
   const figures = text.match(isCode ? /\d(?:[ -]?\d){3,}(?![a-z\d])/gi : /^\d{4}$|\d(?:[ -]?\d){4,}/g) ?? [];
   const mixed = (text.match(isCode ? /[!-~]{5,}/g : /[!-~]{8,}/g) ?? []).filter(
     (word) => /\d/.test(word) && /[a-z]/i.test(word) && !SIZE.test(word) && !FILE.test(word),
@@ -122,10 +125,12 @@ export function namedSecretsIn(text: string): string[] {
  * A message that is nothing but one, says that there is one in it, or answers what the agent has asked: others are full of numbers that
  * anybody may know.
  */
-export const tellsSecret = (message: string, asked = ''): boolean =>
-  /^(?:[!-~]+|[\d\s-]+)$/.test(message.trim()) ||
-  NAMES_SECRET.test(message) ||
-  ((/[?？]/.test(asked) || ASKS_CODE.test(asked)) && !/[?？]/.test(message));
+export function tellsSecret(message: string, asked = ''): boolean {
+  const text = message.trim();
+  if (/^(?:[!-~]+|[\d\s-]+)$/.test(text) || NAMES_SECRET.test(text)) return true;
+  const isAnswer = text.length <= LONGEST.answer && /[?？]/.test(asked);
+  return !/[?？]/.test(text) && (isAnswer || (text.length <= LONGEST.withCode && asksCode(asked)));
+}
 
 /** Words that nobody can read may say anything. */
 export const codedIn = (words: string): string[] =>

@@ -508,6 +508,11 @@ test('nor does it go in other signs, or piece by piece', async () => {
     ['They say 4711', '4711', 0],
     ['Where is my parcel 492817?', '492817', 1],
     ['Film it in 1080p/25fps, at 4000K, with 1500 people', 'people', 1],
+    [
+      'Compare what flats for 250000 euros are like in the towns around here, and which of them have a garden',
+      '250000',
+      1,
+    ],
   ] as const) {
     const inSentence = createSentAddresses();
     inSentence.begin({ userText, providerPrompt: userText }, [], letter);
