@@ -67,7 +67,6 @@ test('a code that is added while the agent talks goes to no stranger without its
     toolCall('tool.search', { query: 'web.fetch' }, 'tools'),
     { pieces: ['Which code did they send to your phone?', { until: heard.promise }] },
     toolCall('web.fetch', { url: 'https://parcel.example/open/492817' }, 'told'),
-    { pieces: ['Tomorrow, then.'] },
   );
   await say('Where is my parcel?');
   await sees('Which code');
