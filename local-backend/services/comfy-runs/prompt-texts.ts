@@ -30,9 +30,9 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
 
   /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
   function textIn(type: string, name: string, value: unknown): unknown {
+    const bare = unwrapped(value);
+    if (bare !== value) return textIn(type, name, bare);
     if (isComfyConnection(value)) return textFrom(value);
-    // ComfyUI takes it out of there, also where it is a link.
-    if (isObject(value) && Object.hasOwn(value, '__value__')) return textIn(type, name, value.__value__);
     const field = comfyInputField(catalogue, type, name);
     if (comfyInputChoices(field)?.includes(value) || comfyInputDefault(field) === value) return undefined;
     // A node that asks for a text gets all of such a value as one, with its names.
@@ -43,15 +43,36 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   function textFrom(link: PromptLink): unknown {
     if (!carriesText(typeOf(link))) return undefined;
     const [id, output] = [String(link[0]), link[1]];
-    if (!passedOn.has(id)) {
-      // A node that leads to itself ends here.
-      passedOn.set(id, undefined);
-      const texts = textsOf(graph[id]!);
-      if (texts !== undefined) passedOn.set(id, passOn(texts, numbersOf(graph[id]!)));
-    }
+    if (!passedOn.has(id)) readUpTo(id);
     const texts = passedOn.get(id);
     return texts && { output, texts };
   }
+
+  /** What leads to a node is read before it: a chain of them may be longer than calls can be nested. */
+  function readUpTo(last: string): void {
+    const ahead = [last];
+    const read = new Set<string>();
+    while (ahead.length > 0) {
+      const id = ahead.at(-1)!;
+      if (!passedOn.has(id)) {
+        // A node that leads to itself ends here.
+        passedOn.set(id, undefined);
+        ahead.push(...makersOf(graph[id]!).filter((maker) => !passedOn.has(maker)));
+        continue;
+      }
+      ahead.pop();
+      if (read.has(id)) continue;
+      read.add(id);
+      const texts = textsOf(graph[id]!);
+      if (texts !== undefined) passedOn.set(id, passOn(texts, numbersOf(graph[id]!)));
+    }
+  }
+
+  const makersOf = ({ inputs }: ComfyPromptGraph[string]) =>
+    Object.values(inputs)
+      .map(unwrapped)
+      .filter((value) => isComfyConnection(value) && carriesText(typeOf(value)))
+      .map((value) => String((value as PromptLink)[0]));
 
   function textsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown {
     const given = Object.entries(inputs).flatMap(([name, value]) => {
@@ -73,6 +94,13 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   }
 
   return { textIn, textsOf, typeOf };
+}
+
+/** ComfyUI takes a value out of there, also where it is a link. */
+function unwrapped(value: unknown): unknown {
+  let bare = value;
+  while (isObject(bare) && Object.hasOwn(bare, '__value__')) bare = bare.__value__;
+  return bare;
 }
 
 const hasOddNames = (value: unknown): boolean =>

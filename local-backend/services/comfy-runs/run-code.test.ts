@@ -152,6 +152,17 @@ test('2,000 nodes that pass on each other’s texts hold nobody up', {
   assert.ok(process.cpuUsage(before).user < 10_000_000);
 });
 
+test('a text is found behind however many nodes, also where the last one stands first', () => {
+  const count = 20_000;
+  const chain = Array.from({ length: count }, (_, index) => [
+    index,
+    node('Joined', { one: [String(index + 1), 0] }),
+  ]);
+  const graph = Object.fromEntries([...chain, [count, node('Words', { value: 'fox' })]]);
+  const [found] = codeIn({ ...graph, run: node('RunPython', { code: ['0', 0] }) }, CATALOGUE);
+  assert.equal(found?.text(), 'fox');
+});
+
 /** Whether any of it is found. */
 const isFound = (graph: ComfyPromptGraph, catalogue: NodeCatalogue) => codeIn(graph, catalogue).length > 0;
 
