@@ -47,7 +47,8 @@ function startGuard(): void {
   // In a session of its own, it isn't ended along with this process.
   const shell = spawn('/bin/sh', ['-c', GUARD], {
     cwd: '/',
-    env: { PATH: '/usr/bin:/bin' },
+    // Some systems have `sleep` elsewhere: without it, nobody would get time to end.
+    env: { PATH: `/usr/bin:/bin:${process.env.PATH ?? ''}` },
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   });
