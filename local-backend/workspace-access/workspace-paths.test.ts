@@ -21,6 +21,7 @@ test('what decides over agents stays closed to them, by whichever name its folde
   for (const path of [
     '.quillion/connectors.json',
     '.quillion/projects/film/project.sqlite',
+    '.quillion/projects/film/backups/film-latest.fbos',
     // What lies there is cleared away after some days.
     '.quillion/projects/film/staging/thesis',
     '.quillion/projects/film/assets/.import-0d5b6c1e-0000-4000-8000-000000000000',

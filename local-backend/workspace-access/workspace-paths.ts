@@ -58,7 +58,7 @@ export type WorkspacePaths = ReturnType<typeof createWorkspacePaths>;
  * whatever is moved there would be deleted without a question.
  */
 const OWN_PROJECT_FILE =
-  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|staging|\.recovery|\.migration|\.locks)$/i;
+  /^(?:project\.(?:sqlite|json)|goals\.json)|^(?:canvases|sessions|backups|staging|\.recovery|\.migration|\.locks)$/i;
 /** Unfinished imports and films, and locks: by the folder of a project in which they lie. */
 const UNFINISHED: Readonly<Record<string, RegExp>> = { assets: /^\.import-/i, exports: /^\./ };
 const OWN_FOLDERS = ['.quillion', '.locks', '_archives', '_browser-import-staging'];
