@@ -99,12 +99,18 @@ test('what somebody else has agreed to isn’t fetched before its user goes on w
   const before = open();
   await before.list();
   const download = { id: 'thing:theirs', label: 'theirs', state: 'waiting', totalBytes: 10 };
+  const bring = () =>
+    writeFileSync(join(dataRoot, '.quillion', 'downloads.json'), JSON.stringify({ downloads: [download] }));
   mkdirSync(join(dataRoot, '.quillion'), { recursive: true });
-  writeFileSync(join(dataRoot, '.quillion', 'downloads.json'), JSON.stringify({ downloads: [download] }));
+  bring();
   const downloads = open();
   assert.deepEqual([(await settled(downloads, 'thing:theirs')).state, order], ['stopped', []]);
   await downloads.start(agreed('theirs'));
   assert.equal((await settled(downloads, 'thing:theirs')).state, 'done');
+  await downloads.dispose();
+  // His yes was for that time.
+  bring();
+  assert.equal((await settled(open(), 'thing:theirs')).state, 'stopped');
 });
 
 test('what was stopped waits for the person, what the end of the program cut off does not', async (t) => {

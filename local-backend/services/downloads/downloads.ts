@@ -88,8 +88,7 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
   const agreedHere = openOwnValues('own-downloads', stateFile, () => keptIn(stateFile));
   const opened = readJson(stateFile, undefined).then((kept) => {
     for (const { state, ...each } of read(KEPT, kept)?.downloads ?? []) {
-      const isOver = state === 'stopped' || state === 'failed';
-      const now = isOver ? state : agreedHere.has(each.id) ? 'waiting' : 'stopped';
+      const now = !isToCome(state) ? state : agreedHere.has(each.id) ? 'waiting' : 'stopped';
       known.set(each.id, { ...each, receivedBytes: 0, state: now });
     }
     next();
@@ -99,6 +98,8 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
     const download = { ...known.get(id)!, ...patch };
     known.set(id, download);
     if (patch.state) keep();
+    // Whoever wants it once more agrees anew.
+    if (patch.state && !isToCome(patch.state)) agreedHere.forget(id);
     return download;
   }
 
@@ -212,12 +213,12 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       running.stop.abort();
       await running.done;
     } else if (state === 'waiting') change(id, { state: 'stopped' });
-    return { stopped: state === 'waiting' || state === 'running' };
+    return { stopped: state !== undefined && isToCome(state) };
   }
 
   /** Of the others that are still to come: two models may need one file. */
   async function wantedFiles(): Promise<ReadonlySet<string>> {
-    const wanted = [...known.values()].filter(({ state }) => state === 'waiting' || state === 'running');
+    const wanted = [...known.values()].filter(({ state }) => isToCome(state));
     const plans = await Promise.all(wanted.map(({ id }) => planOf(id).catch(() => undefined)));
     return new Set(plans.flatMap((plan) => plan?.steps.map(({ name }) => name) ?? []));
   }
@@ -230,7 +231,7 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
       const { id } = request;
       await opened;
       const current = known.get(id);
-      if (current?.state === 'waiting' || current?.state === 'running') return current;
+      if (current && isToCome(current.state)) return current;
       if (request.licenseAccepted !== true) throw failure('MODEL_SOURCE_LICENSE_APPROVAL_REQUIRED');
       const { label, folder, steps } = await planOf(id);
       await requireRoom(folder, steps);
@@ -275,6 +276,8 @@ export function createDownloads({ sources, dataRoot, pauses = PAUSES }: Download
 
 const keptIn = (stateFile: string): string[] =>
   (read(KEPT, readSettingsFile(stateFile))?.downloads ?? []).map(({ id }) => id);
+
+const isToCome = (state: Download['state']): boolean => state === 'waiting' || state === 'running';
 
 const sizeOf = (steps: readonly DownloadStep[]): number => steps.reduce((sum, { bytes }) => sum + bytes, 0);
 
