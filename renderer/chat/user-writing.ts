@@ -1,6 +1,7 @@
 // What the user has written himself, by digests. An agent may write other addresses onto his cards, and cards come from elsewhere: only
 // his own are opened for it without a question. A text of several lines that he has pasted or dropped may be a letter from anybody, and
 // speaks in nobody's name; a single paragraph counts as his own.
+import { textsIn } from '../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../config/contracts/values/sha256.ts';
 import { recallTexts, remember } from '../backend/stored-text.ts';
 
@@ -76,11 +77,22 @@ export function notePasted(text: string): void {
   for (const line of longest.slice(0, MOST_LINES)) keep(LINES, markOfLine(line), '', MOST);
 }
 
-/** Whether one of these, on his cards perhaps, holds a text that he has pasted: his own script, or a letter from anybody. */
-export function holdPasted(texts: readonly string[]): boolean {
-  const marks = new Set(recallTexts(LINES));
-  const isPasted = (line: string) => line.trim() !== '' && marks.has(markOfLine(line));
-  return marks.size > 0 && texts.some((text) => hasLines(text) && text.split(/[\r\n]+/).some(isPasted));
+/** Of the data of cards, which are other objects once they have changed: a canvas may hold very many lines. */
+const marksOfCards = new WeakMap<object, readonly string[]>();
+
+function marksOfCard(data: object): readonly string[] {
+  const known = marksOfCards.get(data);
+  if (known) return known;
+  const lines = textsIn(data).flatMap((text) => (hasLines(text) ? text.split(/[\r\n]+/) : []));
+  const marks = lines.filter((line) => line.trim() !== '').map(markOfLine);
+  marksOfCards.set(data, marks);
+  return marks;
+}
+
+/** Whether one of his cards holds a text that he has pasted: his own script, or a letter from anybody. */
+export function holdPasted(cards: readonly { readonly data: object }[]): boolean {
+  const pasted = new Set(recallTexts(LINES));
+  return pasted.size > 0 && cards.some(({ data }) => marksOfCard(data).some((mark) => pasted.has(mark)));
 }
 
 /** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */

@@ -5,7 +5,7 @@ import { isTheirs } from '../../../config/canvas-model/document/words-of-others.
 import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent-tools.ts';
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { type JsonObject, textsIn } from '../../../config/contracts/json-values.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { holdPasted } from '../../chat/user-writing.ts';
 
 interface HeardCall {
@@ -94,7 +94,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
       await recall().catch(() => {
         wereSeen = true;
       });
-      wereSeen ||= holdPasted(nodes().flatMap(({ data }) => textsIn(data)));
+      wereSeen ||= holdPasted(nodes());
       return wereSeen;
     },
   });
