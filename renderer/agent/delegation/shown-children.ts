@@ -1,6 +1,7 @@
 // Helpers at work are seen in the conversation that has sent for them.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolLabel } from '../../../config/contracts/agents/tool-words.ts';
+import { translateHere } from '../../i18n/translate.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
 import type { ChildAgentSnapshot, ChildStatus } from './child-agents.ts';
@@ -18,8 +19,8 @@ const STATUSES: Readonly<Record<ChildStatus, AgentChatMessage['status']>> = {
 function textOf({ role, goal, status, events }: ChildAgentSnapshot): string {
   const last = events.findLast(({ type, text }) => text && type !== 'tool')?.text;
   if (last) return last.slice(0, MAX_TEXT);
-  if (status === 'running') return `${role}正在处理：${goal}`;
-  return status === 'completed' ? `${role}已完成` : `${role}已停止`;
+  if (status === 'running') return translateHere('{role}正在处理：{goal}', { role, goal });
+  return translateHere(status === 'completed' ? '{role}已完成' : '{role}已停止', { role });
 }
 
 export function showChild(conversation: AgentConversationStore, child: ChildAgentSnapshot): void {

@@ -203,9 +203,9 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '{label} 开启': '{label} on',
   '{label} 关闭': '{label} off',
   '是否按当前视频路由与本次参数生成？{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':
-    'Make the video with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
+    'Make the video with this? {summary}. Choose “Make it”, or write what should be different. What is possible depends on the model.',
   '请再次确认当前视频路由与参数：{summary}。可确认生成，或说明希望调整的参数；可用范围由当前模型／服务的能力与预检决定。':
-    'It has changed. Make the video with this? {summary}. Say yes, or what should be different. What is possible depends on the model.',
+    'It has changed. Make the video with this? {summary}. Choose “Make it”, or write what should be different. What is possible depends on the model.',
   使用上方当前路由与参数继续: 'With the model and settings above',
   '使用上方当前路由与参数继续，由付费服务生成':
     'With the model and settings above. The service charges for it',
@@ -222,8 +222,11 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '是否使用默认配置生成？当前配置为：': 'Make it as it is set up? ',
   '调整已写入，请再次确认当前配置：': 'It has changed. Make it with this? ',
   '。可调整：步数、分辨率、CFG、采样器，以及 UNET、文本编码器、视频/音频 VAE 和 LoRA。请选择“确认生成”，或直接告诉我要调整的项目；修改后我会再次请您确认。':
-    '. You can change the steps, the size, CFG, the sampler and the files of the model. Say yes, or what should be different: you are asked again then.',
+    '. You can change the steps, the size, CFG, the sampler and the files of the model. Choose “Make it”, or write what should be different: you are asked again then.',
   '输入素材 {count} 项': '{count} inputs',
+  '{role}正在处理：{goal}': '{role} is at work: {goal}',
+  '{role}已完成': '{role} is done',
+  '{role}已停止': '{role} has stopped',
   '想调整的话，直接写在下面，例如“改成 8 秒”。':
     'To change something, write it below, for example “make it 8 seconds”.',
   '设置在确认前已变化，请再次确认。': 'The settings have changed meanwhile. Please confirm them again.',
