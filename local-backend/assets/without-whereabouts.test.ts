@@ -48,6 +48,14 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
   // Its length is written at the end, which never came.
   const brokenOff = recorded('broken-off.wav');
   brokenOff.writeUInt32LE(0, brokenOff.indexOf('data') + 4);
+  // Its notes fill several pages.
+  const ofLong = ['-metadata', `comment=${'long '.repeat(25_000)}`, '-metadata', `title=${PLACE}`];
+  const long = media.make('long.ogg', '-f', 'lavfi', '-i', 'sine=d=1', '-c:a', 'libvorbis', ...ofLong);
+  // Written while it was recorded: nobody knew how long it would be.
+  const live = media.make('live.mkv', '-i', film, '-c', 'copy', ...noted, '-live', '1');
+  // Old programs wrote only behind the sound.
+  const bare = media.make('bare.mp3', '-f', 'lavfi', '-i', 'sine=d=1', '-id3v2_version', '0');
+  const earlier = Buffer.concat([read(bare), Buffer.from(`TAG${PLACE}`.padEnd(128, '\0'))]);
   const cases = {
     'phone.jpg': ofPhone,
     'made.png': Buffer.concat([png.subarray(0, 33), texts, png.subarray(33)]),
@@ -58,6 +66,13 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
     'spoken.mp3': recorded('memo.mp3'),
     'spoken.wav': recorded('memo.wav'),
     'broken-off.wav': brokenOff,
+    'spoken.opus': recorded('memo.opus'),
+    'long.ogg': read(long),
+    'spoken.flac': recorded('memo.flac'),
+    'spoken.webm': recorded('memo.webm'),
+    'live.mkv': read(live),
+    'made.mkv': read(media.make('made.mkv', '-i', film, '-c', 'copy', ...noted)),
+    'earlier.mp3': earlier,
   };
   for (const [name, stored] of Object.entries(cases)) {
     assert.ok(stored.includes(PLACE), name);

@@ -2,6 +2,7 @@
 // which words it was made. Who has a service work on it shows it the picture, not his address. Only how it is held stays.
 import { crc32 } from 'node:zlib';
 import { orientationIn } from './photo-turn.ts';
+import { flac, matroska, ogg } from './sound-notes.ts';
 
 const EXIF = 'Exif\0\0';
 const UPRIGHT = Buffer.from('4d4d002a00000008000101120003000000010001000000000000', 'hex');
@@ -29,6 +30,10 @@ export function withoutWhereabouts(stored: Buffer): Buffer {
   if (begins('RIFF') && begins('WEBP', 8)) return webp(Buffer.from(stored));
   if (begins('RIFF') && begins('WAVE', 8)) return wave(Buffer.from(stored));
   if (begins('ID3')) return song(Buffer.from(stored));
+  if (begins('fLaC')) return flac(Buffer.from(stored));
+  if (begins('OggS')) return ogg(Buffer.from(stored));
+  if (begins('\x1a\x45\xdf\xa3')) return matroska(Buffer.from(stored));
+  if (stored[0] === 0xff && (stored[1] ?? 0) >= 0xe0) return withoutEarlierNotes(stored);
   return begins('ftyp', 4) ? film(Buffer.from(stored)) : stored;
 }
 
@@ -116,6 +121,10 @@ function* chunksIn(bytes: Buffer): Generator<{ name: string; at: number; content
 function song(bytes: Buffer): Buffer {
   const length = [6, 7, 8, 9].reduce((sum, at) => sum * 128 + ((bytes[at] ?? 0) & 127), 0);
   bytes.subarray(10, 10 + length).fill(0);
+  return withoutEarlierNotes(bytes);
+}
+
+function withoutEarlierNotes(bytes: Buffer): Buffer {
   const last = bytes.length - 128;
   return bytes.toString('latin1', last, last + 3) === 'TAG' ? bytes.subarray(0, last) : bytes;
 }
@@ -140,6 +149,7 @@ function* boxesIn(bytes: Buffer): Generator<Box> {
 }
 
 function film(bytes: Buffer): Buffer {
+  const hidden: Piece[] = [];
   for (const box of boxesIn(bytes)) {
     // What a picture calls "meta" says where its pixels are.
     const isOfPicture = box.name === 'meta' && handlerIn(box.content.subarray(4)) === 'pict';
@@ -147,8 +157,14 @@ function film(bytes: Buffer): Buffer {
     if (box.name !== 'moov') continue;
     for (const part of boxesIn(box.content)) {
       forget(box.content, part);
-      if (part.name === 'trak') track(bytes, part.content);
+      if (part.name === 'trak') for (const piece of hiddenIn(part.content)) hidden.push(piece);
     }
+  }
+  // A film may name the same bytes any number of times.
+  let done = 0;
+  for (const { start, length } of hidden.sort((one, other) => one.start - other.start)) {
+    bytes.subarray(Math.max(start, done), start + length).fill(0);
+    done = Math.max(done, start + length);
   }
   return bytes;
 }
@@ -161,15 +177,15 @@ function forget(around: Buffer, { name, at, content }: Box): void {
   content.fill(0);
 }
 
-function track(file: Buffer, content: Buffer): void {
+/** Forgets what is noted of a track, and answers the pieces of one that isn't shown. */
+function* hiddenIn(content: Buffer): Generator<Piece> {
   for (const part of boxesIn(content)) {
     // How a film all around one is shown.
     if (part.name !== 'uuid') forget(content, part);
     if (part.name !== 'mdia') continue;
     for (const each of boxesIn(part.content)) forget(part.content, each);
     if (SHOWN_TRACKS.includes(handlerIn(part.content))) continue;
-    const table = contentOf(contentOf(part.content, 'minf'), 'stbl');
-    for (const { start, length } of piecesOf(table)) file.subarray(start, start + length).fill(0);
+    yield* piecesOf(contentOf(contentOf(part.content, 'minf'), 'stbl'));
   }
 }
 
@@ -178,8 +194,13 @@ const contentOf = (bytes: Buffer, name: string): Buffer =>
 
 const handlerIn = (bytes: Buffer): string => contentOf(bytes, 'hdlr').toString('latin1', 8, 12);
 
+interface Piece {
+  start: number;
+  length: number;
+}
+
 /** Where in the file the moments of a track lie: so many in each piece, as one list says, and each as long as another one does. */
-function* piecesOf(table: Buffer): Generator<{ start: number; length: number }> {
+function* piecesOf(table: Buffer): Generator<Piece> {
   const listIn = (name: string, head: number, width: number) => {
     const list = contentOf(table, name).subarray(head);
     return Array.from({ length: Math.floor(list.length / width) }, (_, at) => list.subarray(at * width));

@@ -3,6 +3,7 @@
 import { open } from 'node:fs/promises';
 import { crc32 } from 'node:zlib';
 import { isSecretName, isSecretText } from '../../../../config/contracts/values/secret-texts.ts';
+import { oggPages } from '../../../assets/ogg-pages.ts';
 import { hashInBlocks } from '../../../files/metered-copy.ts';
 import type { StagedOutput } from '../../../media/local-edits/local-edit.ts';
 
@@ -64,32 +65,6 @@ function* pngNotes(bytes: Buffer): Generator<Part> {
       yield { content, sign: () => bytes.writeUInt32BE(crc32(content), end) };
     at = end + 4;
   }
-}
-
-/** After 27 bytes, each page has a list of the lengths that follow it. */
-function* oggPages(bytes: Buffer): Generator<Part> {
-  for (let at = 0; bytes.toString('latin1', at, at + 4) === OGG_START; ) {
-    const start = at + 27 + (bytes[at + 26] ?? 0);
-    const end = bytes.subarray(at + 27, start).reduce((sum, length) => sum + length, start);
-    if (end > bytes.length) return;
-    const page = bytes.subarray(at, end);
-    const sign = () => {
-      page.writeUInt32LE(0, 22);
-      page.writeUInt32LE(oggSum(page), 22);
-    };
-    yield { content: bytes.subarray(start, end), sign };
-    at = end;
-  }
-}
-
-/** The one of PNG goes through the bits of each byte from the other end. */
-function oggSum(page: Buffer): number {
-  let sum = 0;
-  for (const byte of page) {
-    sum ^= byte << 24;
-    for (let bit = 0; bit < 8; bit += 1) sum = (sum << 1) ^ (sum < 0 ? 0x04c11db7 : 0);
-  }
-  return sum >>> 0;
 }
 
 function blankIn(bytes: Buffer): boolean {
