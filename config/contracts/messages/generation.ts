@@ -50,7 +50,7 @@ export const GENERATION_MESSAGES: MessageTable = {
     'The workspace is not ready yet. Try again in a moment.',
   ],
   MEDIA_ROUTE_REQUIRED: [
-    '还没有选择生成模型。可以在“设置 → 生成模型”中添加。',
+    '还没有选择生成模型。可以在“设置 → 模型接入”中添加。',
     'No model is chosen for this yet. You can add one under “Settings → Models”.',
   ],
   MEDIA_ROUTE_NOT_STORED: [

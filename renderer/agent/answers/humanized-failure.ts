@@ -41,7 +41,7 @@ const REMOVED_TOLD = '已移除 {count} 个失效项目引用；请重新选择�
 const CANVAS_REFUSED = /画布操作.*(?:校验|检查).*未通过|未通过校验.*画布操作/s;
 const CANVAS_TOLD = '画布操作未通过校验。项目内容没有改变，请检查操作目标后重试。';
 const MODEL_MISSING = /尚未配置(图像|视频|音频)/;
-const MODEL_SETTINGS = /设置\s*→\s*生成模型/;
+const MODEL_SETTINGS = /设置\s*→\s*(?:模型接入|生成模型)/;
 const OTHERWISE = '本次操作未能完成。已成功的项目内容会保留；请检查当前提示并从未完成步骤继续。';
 
 /** The text as it is where nobody reads it. */

@@ -290,13 +290,13 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '媒体结果已保留，但尚未收到最终回复。': 'What was made is kept, but the last word on it didn’t come.',
   '模型服务连接在当前推理轮结束前中断，最后一步是否完成尚未得到确认。':
     'The connection to the model broke while it was answering. Nobody knows whether the last step was done.',
-  '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 生成模型”，选择图像模型后重试。':
+  '尚未配置图像模型，暂时无法完成这次图像操作。请打开“设置 → 模型接入”，选择图像模型后重试。':
     'There is no model for pictures yet. Choose one under “Settings → Models”, then try again.',
-  '尚未配置视频模型，暂时无法完成这次视频操作。请打开“设置 → 生成模型”，选择视频模型后重试。':
+  '尚未配置视频模型，暂时无法完成这次视频操作。请打开“设置 → 模型接入”，选择视频模型后重试。':
     'There is no model for videos yet. Choose one under “Settings → Models”, then try again.',
-  '尚未配置音频模型，暂时无法完成这次音频操作。请打开“设置 → 生成模型”，选择音频模型后重试。':
+  '尚未配置音频模型，暂时无法完成这次音频操作。请打开“设置 → 模型接入”，选择音频模型后重试。':
     'There is no model for sounds yet. Choose one under “Settings → Models”, then try again.',
-  '尚未配置3D模型，暂时无法完成这次3D操作。请打开“设置 → 生成模型”，选择3D模型后重试。':
+  '尚未配置3D模型，暂时无法完成这次3D操作。请打开“设置 → 模型接入”，选择3D模型后重试。':
     'There is no model for 3D yet. Choose one under “Settings → Models”, then try again.',
   还没有可用的模型: 'There is no model for this yet',
   '生成模型设置…': 'Generation models…',

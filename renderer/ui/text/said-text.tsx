@@ -10,7 +10,7 @@ const WORDS =
   /(?<!浏览器|跟踪)(?:模型)?设置中|\bin the (?:model )?settings\b(?! of)|“(?:设置|Settings) → [^”]+”/;
 /** As a sentence names a page. */
 const PAGES: readonly (readonly [name: RegExp, section: string])[] = [
-  [/→ (?:生成模型|Models)/, 'generationModels'],
+  [/→ (?:模型接入|生成模型|Models)/, 'generationModels'],
   [/→ (?:语言模型|Language models)/, 'agentModels'],
 ];
 const OF_COMFY = /^(?:external_|remote_)?comfy|^inference_adapter|^model_execution_local/i;

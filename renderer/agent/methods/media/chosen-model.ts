@@ -32,7 +32,7 @@ function unknownModel(reason: string, models: readonly Model[]): Error {
 export const noModel = (kind: CloudMediaKind): Error =>
   failure('MEDIA_ROUTE_REQUIRED', {
     kind,
-    text: `MEDIA_ROUTE_REQUIRED:${kind}: there is no model yet that makes this, and nothing was made. Don't call this again. Tell the user, in the user's own language and without this code, to add or choose one under "Settings → Models" (设置 → 生成模型), and to ask again then.`,
+    text: `MEDIA_ROUTE_REQUIRED:${kind}: there is no model yet that makes this, and nothing was made. Don't call this again. Tell the user, in the user's own language and without this code, to add or choose one under "Settings → Models" (设置 → 模型接入), and to ask again then.`,
   });
 
 export async function withChosenModel(
@@ -61,7 +61,7 @@ export async function withChosenModel(
 /** Comes along with the application. */
 const NOISES = 'sound-effect';
 const SPEAKS_NOT =
-  'no model is chosen for this card, and the only one makes noises: it speaks no text. For a noise, name it. If words are to be spoken, don\'t call this again: tell the user to add a model that speaks under "Settings → Models" (设置 → 生成模型)';
+  'no model is chosen for this card, and the only one makes noises: it speaks no text. For a noise, name it. If words are to be spoken, don\'t call this again: tell the user to add a model that speaks under "Settings → Models" (设置 → 模型接入)';
 
 /** For a card without a model. Among several one has to be named; where there is none, its user has to add one. */
 export async function onlyModel(ask: Ask, kind: CloudMediaKind): Promise<string> {
