@@ -60,7 +60,7 @@ export interface MediaComposerProps {
   inlineSettings?: boolean;
   /** Beside the model: what else one chooses before anything. */
   choices?: ReactNode;
-  /** Below everything: what stands in the way. */
+  /** Below everything: what stands in the way, once there is a ComfyUI for the model. */
   children?: ReactNode;
   disabled?: boolean;
   sendDisabled?: boolean;
@@ -193,8 +193,7 @@ export function MediaComposer(props: MediaComposerProps) {
         }
       />
       {settings && props.inlineSettings && <div className="composer-settings">{settings}</div>}
-      {lacksComfy && <MissingComfy onOther={() => setChoosingModel(true)} />}
-      {props.children}
+      {lacksComfy ? <MissingComfy onOther={() => setChoosingModel(true)} /> : props.children}
     </div>
   );
 }
