@@ -1,6 +1,8 @@
 // Any part of the page opens the settings at the place that somebody needs.
 export const OPEN_LANGUAGE_MODELS_EVENT = 'quillion:open-language-model-settings';
 export const OPEN_GENERATION_MODELS_EVENT = 'quillion:open-generation-model-settings';
+/** Whoever was there is back at his work. */
+export const SETTINGS_CLOSED_EVENT = 'quillion:settings-closed';
 
 export function openLanguageModels(): void {
   window.dispatchEvent(new Event(OPEN_LANGUAGE_MODELS_EVENT));

@@ -4,6 +4,7 @@ import { objectOf } from '../../../config/contracts/json-values.ts';
 import {
   OPEN_GENERATION_MODELS_EVENT,
   OPEN_LANGUAGE_MODELS_EVENT,
+  SETTINGS_CLOSED_EVENT,
 } from '../../settings/open-model-settings.ts';
 import { SETTINGS_SECTIONS, type SettingsOpening } from '../../settings/settings-sections.ts';
 import { OPEN_SETTINGS_EVENT } from '../../ui/text/said-text.tsx';
@@ -54,6 +55,9 @@ export function useSettingsDialogRouter() {
       setOpening({ category });
       setOpen(true);
     },
-    closeSettings: () => setOpen(false),
+    closeSettings() {
+      setOpen(false);
+      window.dispatchEvent(new Event(SETTINGS_CLOSED_EVENT));
+    },
   };
 }
