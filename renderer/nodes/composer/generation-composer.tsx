@@ -1,18 +1,15 @@
-import type { ReactNode } from 'react';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { type ReactNode, useMemo } from 'react';
+import { requireMediaAction } from '../../../config/contracts/media/media-actions.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
-import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ConnectedReference } from '../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
-import { routeConsumesImageReferences } from '../../media-actions/inputs/image-reference-routes.ts';
-import { routeCanEdit } from '../../media-actions/workflows/media-product-bundles.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
-import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { modelsForEdit } from '../../model-routes/edit-models.ts';
 import { GenerationNotices } from './generation-notices.tsx';
 import { MediaComposer } from './media-composer.tsx';
 import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
@@ -33,11 +30,11 @@ const WORDS = {
   '3d': { prompt: '3D 模型提示词', placeholder: '描述想要的物体，或连接它的图片…', send: '生成 3D 模型' },
 };
 
+const REDRAW = requireMediaAction('image.redraw');
+
 /** Whoever has a picture there may want it changed, and a model that makes a new one doesn't see it. */
-function beyondPicture(route: MediaRoute | undefined): string {
-  const isRedrawn = route && (routeConsumesImageReferences(route) || routeCanEdit(route));
-  return isRedrawn ? '描述一张新图片。要修改这一张，用“重绘”…' : '描述一张新图片…';
-}
+const beyondPicture = (options: readonly GenerationModelOption[]): string =>
+  modelsForEdit(REDRAW, options).length > 0 ? '描述一张新图片。要修改这一张，用“重绘”…' : '描述一张新图片…';
 
 /** Lets the selected node make its picture or film, where there is somebody to make it. */
 export function GenerationComposer(props: GenerationComposerProps) {
@@ -58,8 +55,11 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   const modelLabel = isOffered ? models.mediaModelLabel : hasNoModels ? '请添加模型' : '选择模型';
   const isEmpty = generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
   const { option } = models;
-  const { editing } = useCanvasCards();
-  const routeOf = () => resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
+  const isBeyondPicture = kind === 'image' && Boolean(data.assetId);
+  const placeholder = useMemo(
+    () => (isBeyondPicture ? beyondPicture(models.mediaModelOptions) : words.placeholder),
+    [isBeyondPicture, models.mediaModelOptions, words],
+  );
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
   const settings = option && (
     <NodeSettings
@@ -82,7 +82,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         renderModelMenu={hasNoModels ? () => <NoModels /> : undefined}
         prompt={prompt.text}
         promptLabel={words.prompt}
-        promptPlaceholder={kind === 'image' && data.assetId ? beyondPicture(routeOf()) : words.placeholder}
+        promptPlaceholder={placeholder}
         connectedInputs={inputs}
         referenceControl={referenceControl && ((reference) => referenceControl(reference, option))}
         settings={hasSettings(option, capabilities) && settings}

@@ -42,6 +42,7 @@ import { ImageToolPanel } from './image-tool-panel.tsx';
 import type { ImageTool } from './image-tools.tsx';
 import { lackOf, type OfferedTool, type OfferedTools } from './offered-tools.ts';
 import { toolSettingsProblem } from './settings-problem.ts';
+import { ToolModel } from './tool-model.tsx';
 import { ToolFields } from './tool-options.tsx';
 import { ToolPreview } from './tool-preview.tsx';
 
@@ -87,7 +88,11 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
       : settings;
   const problem = toolSettingsProblem(tool.id, shown);
   const lack = lackOf(tool.id, product, shown);
-  const isApplicable = problem === undefined && lack === undefined && (!replaces || isReplacementValid);
+  const { mediaRoute } = dataOf(node);
+  // What was offered before one was chosen stays for a moment.
+  const lacksModel = product.models?.every(({ id }) => id !== mediaRoute?.modelId) === true;
+  const isApplicable =
+    problem === undefined && lack === undefined && !lacksModel && (!replaces || isReplacementValid);
 
   const isGesture = useRef(false);
   const onGesture = (isUnderWay: boolean) => {
@@ -209,6 +214,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         }
         options={
           <>
+            <ToolModel key={tool.id} node={node} models={product.models} disabled={disabled} />
             {tool.Options ? (
               <tool.Options {...options} />
             ) : (

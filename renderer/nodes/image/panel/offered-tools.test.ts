@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ImageBackend, requiredBackend } from './offered-tools.ts';
+import type { GenerationModelOption } from '../../../media-actions/generation-model-option.ts';
+import { type ImageBackend, type OfferedTools, requiredBackend, withOtherModels } from './offered-tools.ts';
 
 test('a program for one kind of picture is named when there is no other', () => {
   const backend = (id: string, domains: string[], preservesSourceRgb: boolean): ImageBackend => ({
@@ -16,4 +17,23 @@ test('a program for one kind of picture is named when there is no other', () => 
   assert.equal(requiredBackend([characters, painter]), 'characters');
   assert.equal(requiredBackend([characters, backend('elements', ['general'], true)]), undefined);
   assert.equal(requiredBackend([]), undefined);
+});
+
+test('a photo whose card has no model yet is redrawn by any that takes pictures', () => {
+  const option = (providerId: string, id: string, origin: 'local' | 'configured'): GenerationModelOption => ({
+    id,
+    label: id,
+    category: 'image',
+    providerId,
+    origin,
+  });
+  const known = [
+    option('openai-image', 'gpt-image-2', 'configured'),
+    option('comfyui', 'makes new ones', 'local'),
+  ];
+  const offered = (options: GenerationModelOption[], before: OfferedTools = new Map()) =>
+    withOtherModels(before, options).get('redraw')?.models;
+  assert.deepEqual(offered(known), known.slice(0, 1));
+  assert.equal(offered(known.slice(1)), undefined);
+  assert.equal(offered(known, new Map([['redraw', {}]])), undefined, 'its own model does it');
 });

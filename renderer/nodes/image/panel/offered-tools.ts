@@ -14,9 +14,9 @@ import {
   type ActionProduct,
   resolveRegisteredActionProduct,
 } from '../../../media-actions/edits/action-product.ts';
+import type { GenerationModelOption } from '../../../media-actions/generation-model-option.ts';
 import { routeConsumesImageReferences } from '../../../media-actions/inputs/image-reference-routes.ts';
-import { routeCanEdit } from '../../../media-actions/workflows/media-product-bundles.ts';
-import { storyboardRouteSettings } from '../../../model-routes/capabilities/storyboard-route.ts';
+import { isDoneByRoute, modelsForEdit } from '../../../model-routes/edit-models.ts';
 
 /** One of the programs and models of this machine that work on pictures. */
 export interface ImageBackend {
@@ -54,6 +54,8 @@ export interface OfferedTool extends ActionProduct {
   readonly backends?: readonly ImageBackend[];
   /** Those of this machine that still need something. */
   readonly lacking?: readonly LackingBackend[];
+  /** The node's own model doesn't do it: one of these has to be chosen first. */
+  readonly models?: readonly GenerationModelOption[];
 }
 
 /** By the tool's id. */
@@ -107,6 +109,17 @@ export async function offeredImageTools(
   return offered;
 }
 
+/** Whoever has brought a photo has chosen no model yet, or one that only makes new pictures. */
+export function withOtherModels(
+  offered: OfferedTools,
+  options: readonly GenerationModelOption[],
+): OfferedTools {
+  const others = EDITS.filter((edit) => !offered.has(toolOf(edit)))
+    .map((edit) => [toolOf(edit), { models: modelsForEdit(edit, options) }] as const)
+    .filter(([, { models }]) => models.length > 0);
+  return others.length > 0 ? new Map([...offered, ...others]) : offered;
+}
+
 /** What has to be solved before the tool can do this: nothing where somebody can do it already. */
 export function lackOf(
   tool: string,
@@ -121,10 +134,4 @@ export function lackOf(
     !findsSubject ||
     operationCapabilityIssue({ domains: [], output: '', ...backend, available: true }, request) === undefined;
   return backends.some(suits) ? undefined : lacking.find(suits)?.problem;
-}
-
-function isDoneByRoute({ id, otherModels, size }: MediaActionSpec, route: MediaRoute): boolean {
-  if (!otherModels) return false;
-  if (size === 'own') return storyboardRouteSettings(route, id) !== undefined;
-  return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
 }

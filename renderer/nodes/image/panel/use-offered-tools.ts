@@ -1,19 +1,20 @@
-import { useEffect, useState } from 'react';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
+import { useEffect, useMemo, useState } from 'react';
 import { objectOf } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { askAnew } from '../../../backend/asked-anew.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../../settings/model-catalog-event.ts';
-import { type OfferedTools, offeredImageTools, toolsAtOnce } from './offered-tools.ts';
+import { useNodeModels } from '../../composer/use-node-models.ts';
+import { type OfferedTools, offeredImageTools, toolsAtOnce, withOtherModels } from './offered-tools.ts';
 
 /** What was found last, so that the tools of the next picture stand in their places at once. */
 const lastFound = new WeakMap<object, OfferedTools>();
 
 /** Asked anew when models come or go, or the node chooses another one. */
-export function useOfferedTools(node: CanvasNode): { offered: OfferedTools; isReading: boolean } {
+export function useOfferedTools(node: ProjectedNode): { offered: OfferedTools; isReading: boolean } {
   const { editing } = useCanvasCards();
   const [found, setFound] = useState(() => lastFound.get(editing));
   const { mediaRoute, mediaProductSelection, imageActionProducts } = dataOf(node);
@@ -32,5 +33,10 @@ export function useOfferedTools(node: CanvasNode): { offered: OfferedTools; isRe
       }),
     [editing, mediaRoute, mediaProductSelection, imageActionProducts],
   );
-  return { offered: found ?? toolsAtOnce(routeOf()), isReading: found === undefined };
+  const { mediaModelOptions } = useNodeModels(node, 'image');
+  const offered = useMemo(
+    () => found && withOtherModels(found, mediaModelOptions),
+    [found, mediaModelOptions],
+  );
+  return { offered: offered ?? toolsAtOnce(routeOf()), isReading: found === undefined };
 }
