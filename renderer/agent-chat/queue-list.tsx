@@ -9,8 +9,8 @@ import {
   waitingIn,
 } from '../agent/conversations/message-queue.ts';
 import { providerOfSnapshot } from '../agent/conversations/queued-request.ts';
+import { shownWishOf } from '../agent/skills/skill-words.ts';
 import type { ChosenProvider } from '../agent/turns/agent-transport.ts';
-import { wishOf } from '../chat/put-in.ts';
 import { useTranslate } from '../i18n/language.tsx';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
@@ -95,7 +95,7 @@ function QueueRow({ item, waiting, chosen, onChange, onSendNow, onTakeBack, onRe
       onDragLeave={() => setOver(false)}
       onDrop={onDrop}
     >
-      <span>{wishOf(text) || references.map(({ label }) => `@${label}`).join(' ')}</span>
+      <span>{shownWishOf(text) || references.map(({ label }) => `@${label}`).join(' ')}</span>
       {references.slice(0, MAX_SHOWN).map((reference) => (
         <Attached key={reference.id} reference={reference} />
       ))}

@@ -5,11 +5,12 @@ import { EditorState, TextSelection, type Transaction } from 'prosemirror-state'
 import { nodeReference } from '../../../config/contracts/agents/composer-references.ts';
 import {
   type ComposerToken,
+  draftOf,
   referenceToken,
   textToken,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { chipBeside, keepSeparators, takenOver } from './composer-changes.ts';
-import { editorDocumentFromTokens } from './composer-document.ts';
+import { editorDocumentFromTokens, tokensFromEditorDocument } from './composer-document.ts';
 
 const sea = nodeReference('p', 'sea', 'Sea');
 const sky = nodeReference('p', 'sky', 'Sky');
@@ -62,6 +63,18 @@ test('what comes in from outside leaves the caret with its words, which can stil
   assert.equal(reads(now()), '/goal ');
   take();
   assert.equal(reads(now()), '');
+});
+
+test('a skill reads as its name, and stays a word of its own whatever is written beside it', () => {
+  const { now, change } = field(textToken('Use $video-deconstruct for $5'));
+  const draft = () => draftOf(tokensFromEditorDocument(now().doc));
+  assert.equal(reads(now()), 'Use @| for $5');
+  change(now().tr.delete(7, 8));
+  assert.equal(draft(), 'Use $video-deconstruct for $5');
+  const { tr } = now();
+  change(tr.setSelection(TextSelection.create(tr.doc, 5)).delete(4, 5));
+  change(now().tr.insertText('r'));
+  assert.equal(draft(), 'User $video-deconstruct for $5');
 });
 
 test('what is selected does not grow by what comes in at its end', () => {

@@ -9,6 +9,7 @@ import {
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import {
   documentPositionAtTextOffset,
+  draftBetween,
   editorDocumentFromTokens,
   isChip,
   SEPARATOR,
@@ -59,13 +60,27 @@ export const keepSeparators = (isComposing: () => boolean): Plugin =>
       });
       for (const { position } of missing) tr.insert(tr.mapping.map(position + 1, -1), separator());
       for (const position of strays) tr.delete(tr.mapping.map(position), tr.mapping.map(position + 1, -1));
-      const caret = tr.mapping.map(selection.head);
+      const isBefore = keepWordsApart(doc, tr).includes(selection.head);
+      const caret = tr.mapping.map(selection.head, isBefore ? -1 : 1);
+      if (selection.empty && isBefore) tr.setSelection(TextSelection.create(tr.doc, caret));
       if (selection.empty && isChipAt(tr.doc, caret - 1) && isSeparator(tr.doc, caret)) {
         tr.setSelection(TextSelection.create(tr.doc, caret + 1));
       }
       return tr.docChanged || tr.selectionSet ? tr : null;
     },
   });
+
+/** A skill is known by a word of its own: what is written right beside it gets a blank between. Answers where one came before. */
+function keepWordsApart(doc: Node, tr: Transaction): number[] {
+  const words = chipsIn(doc).filter(({ node }) => /^\S+$/.test(node.attrs.text));
+  return words.flatMap(({ position }) => {
+    const end = position + (isSeparator(doc, position + 1) ? CHIP_SIZE : 1);
+    if (/^\S/.test(draftBetween(doc, end, doc.content.size))) tr.insertText(' ', tr.mapping.map(end));
+    if (!/\S$/.test(draftBetween(doc, 0, position))) return [];
+    tr.insertText(' ', tr.mapping.map(position));
+    return [position];
+  });
+}
 
 /** Nothing where the field reads like that already. */
 export function takenOver(

@@ -11,6 +11,7 @@ import {
   textToken,
 } from '../../../config/contracts/agents/composer-tokens.ts';
 import { textOf } from '../../../config/contracts/json-values.ts';
+import { partsWithSkills } from '../../agent/skills/skill-words.ts';
 import { isPutInHere, partsOf } from '../../chat/put-in.ts';
 import { PLAIN_PARAGRAPH } from '../../ui/text/plain-paragraph.ts';
 
@@ -54,14 +55,18 @@ export const chipOf = (
   tokenId = newTokenId('prompt_reference'),
 ): Fragment => Fragment.from([schema.node(CHIP, { tokenId, referenceId: id, label, kind }), separator()]);
 
-/** What a press has put in for the agent is no reading for who writes: it shows as one thing, and goes as one. */
+/** What a press has put in for the agent is no reading for who writes: it shows as one thing, and goes as one. So do skills. */
 export const wordsWithPutIn = (text: string): Fragment =>
-  partsOf(text).reduce((content, part) => {
-    if (typeof part === 'string') return content.append(inlineText(part));
-    if (!isPutInHere(part)) return content.append(inlineText(part.text));
-    const attrs = { referenceId: '', label: part.name, text: part.text };
-    return content.append(Fragment.from([schema.node(CHIP, attrs), separator()]));
-  }, Fragment.empty);
+  partsOf(text)
+    .flatMap((part) => {
+      if (typeof part === 'string') return partsWithSkills(part);
+      return isPutInHere(part) ? part : part.text;
+    })
+    .reduce((content, part) => {
+      if (typeof part === 'string') return content.append(inlineText(part));
+      const attrs = { referenceId: '', label: part.name, text: part.text };
+      return content.append(Fragment.from([schema.node(CHIP, attrs), separator()]));
+    }, Fragment.empty);
 
 export const isChip = (node: Node | null | undefined): boolean => node?.type.name === CHIP;
 
@@ -129,13 +134,14 @@ export function tokensFromEditorDocument(doc: Node): ComposerToken[] {
   return normalizeComposerTokens(tokens);
 }
 
+/** What the draft says between two places. */
+export const draftBetween = (doc: Node, from: number, to: number): string =>
+  doc
+    .textBetween(from, to, '\n', ({ type, attrs }) => (type.name === 'hardBreak' ? '\n' : textOf(attrs.text)))
+    .replaceAll(INVISIBLE, '');
+
 /** How many characters of the draft stand before a place. */
-export function textOffsetAt(doc: Node, position: number): number {
-  const text = doc.textBetween(0, position, '\n', ({ type, attrs }) =>
-    type.name === 'hardBreak' ? '\n' : textOf(attrs.text),
-  );
-  return text.replaceAll(INVISIBLE, '').length;
-}
+export const textOffsetAt = (doc: Node, position: number): number => draftBetween(doc, 0, position).length;
 
 /** Before the references that stand there. */
 export function documentPositionAtTextOffset(doc: Node, offset: number): number {

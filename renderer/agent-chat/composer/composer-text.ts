@@ -198,7 +198,12 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
     handleDOMEvents: {
       compositionend() {
         // The word itself arrives a moment later.
-        setTimeout(() => !view.isDestroyed && syncEditorWithTokens());
+        setTimeout(() => {
+          if (view.isDestroyed) return;
+          // What is kept in order with each change has waited, too.
+          if (!view.composing) dispatch(view.state.tr);
+          syncEditorWithTokens();
+        });
         return false;
       },
     },
@@ -273,7 +278,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
   return Object.freeze<ComposerText>({
     syncEditorWithTokens,
     pick({ from, to }, picked) {
-      const content = typeof picked === 'string' ? inlineText(picked) : chipOf(picked);
+      const content = typeof picked === 'string' ? wordsWithPutIn(picked) : chipOf(picked);
       dispatch(view.state.tr.replaceWith(from, to, content).scrollIntoView());
       view.focus();
     },
@@ -282,7 +287,7 @@ export function createComposerText(host: HTMLElement, options: ComposerTextOptio
       const tokens = tokensFromEditorDocument(doc);
       const before = draftOf(tokens);
       const { draft } = insertSkillCommand(before, tokens, name);
-      tr.insert(doc.content.size - 1, inlineText(draft.slice(before.length)));
+      tr.insert(doc.content.size - 1, wordsWithPutIn(draft.slice(before.length)));
       dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView());
       view.focus();
     },

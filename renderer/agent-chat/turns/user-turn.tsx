@@ -1,6 +1,7 @@
 import { memo, type ReactNode } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { objectOf } from '../../../config/contracts/json-values.ts';
+import { withSkillNames } from '../../agent/skills/skill-words.ts';
 import { withoutPutIn } from '../../chat/put-in.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { SentReferences } from '../composer/composer-sent-references.tsx';
@@ -46,7 +47,7 @@ export interface UserTurnProps {
 export const UserTurn = memo(function UserTurn({ message, attached }: UserTurnProps) {
   const { text, status, data } = message;
   const isSteering = objectOf(data).steering === true;
-  const own = withoutPutIn(text).trim();
+  const own = withSkillNames(withoutPutIn(text).trim(), (name) => `**${name}**`);
   return (
     <>
       <SentReferences message={message} />

@@ -2,9 +2,9 @@
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import type { ControllerToolResult } from '../../../config/contracts/agents/controller-runs.ts';
 import { listOf } from '../../../config/contracts/json-values.ts';
-import { wishOf } from '../../chat/put-in.ts';
 import { isStreamed } from '../conversations/runs/final-answers.ts';
 import { isUnderWay } from '../conversations/runs/forsaken-messages.ts';
+import { shownWishOf } from '../skills/skill-words.ts';
 import { type AgentActivity, activityOf, lastingFailures } from './activities.ts';
 import { mediaLinkIdentity } from './media-links.ts';
 import { linkedMediaKeys, mediaResultLinks } from './media-result-links.ts';
@@ -193,7 +193,7 @@ export function historySignals(
           index,
           role: turn.message.role,
           label: '提问',
-          excerpt: excerptOf(wishOf(turn.message.text)),
+          excerpt: excerptOf(shownWishOf(turn.message.text)),
         }
       : [],
   );

@@ -8,9 +8,9 @@ import {
   forbidsConversationTitle,
   isDefaultConversationTitle,
 } from '../../../config/contracts/agents/conversation-title.ts';
-import { wishOf } from '../../chat/put-in.ts';
 import { readApplicationSettings } from '../../settings/stored-settings.ts';
 import { holdsWordsOfOthers } from '../intent/own-words.ts';
+import { shownWishOf } from '../skills/skill-words.ts';
 import type { AgentTransport, ChosenProvider } from '../turns/agent-transport.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
@@ -31,7 +31,7 @@ export function callByFirstWords(
   said: string,
   conversation: Pick<AgentConversationStore, 'state' | 'edit'>,
 ): OpenTitle | undefined {
-  const prompt = wishOf(said);
+  const prompt = shownWishOf(said);
   const titleNow = () => conversation.state.getState().conversation?.title;
   if (!isDefaultConversationTitle(titleNow()) || forbidsConversationTitle(prompt)) return undefined;
   const source = conversationTitleSource(prompt);

@@ -21,8 +21,8 @@ import {
 } from '../../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { nodeDisplayTitle } from '../../../canvas-engine/scene/card-entries.ts';
-import { wishOf } from '../../../chat/put-in.ts';
 import type { StructuredReference } from '../../../chat/structured-references.ts';
+import { shownWishOf } from '../../skills/skill-words.ts';
 
 export interface CandidateSources {
   readonly projectId: string;
@@ -119,7 +119,7 @@ export const agentSessionCandidates = (
   let question = '';
   return messages
     .flatMap((message) => {
-      if (message.role === 'user' && !message.parentId) question = wishOf(message.text);
+      if (message.role === 'user' && !message.parentId) question = shownWishOf(message.text);
       return sessionsOf(projectId, sessionId, message, question);
     })
     .filter(isComposerReference);
