@@ -35,7 +35,7 @@ export interface ProjectAsset {
   deletedAt?: number;
   createdAt?: number;
   updatedAt?: number;
-  /** An agent has changed its text. */
+  /** An agent has changed its text, or somebody else may have. */
   writtenByAgent?: boolean;
   /** Others may have told an agent what to call it. */
   ofOthers?: boolean;

@@ -5,6 +5,7 @@ import { ensureContained } from '../../files/contained-path.ts';
 import { isWriteRefusal } from '../../files/error-code.ts';
 import { deletedSessionIds, reconcileDeletedSessions } from '../agents/deleted-sessions.ts';
 import { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
+import { noteAlteredPages } from '../assets/altered-pages.ts';
 import { completeCanvasDeletions } from '../canvases/canvas-directory-repair.ts';
 import { dropStepsBeyondMost } from '../canvases/canvas-history.ts';
 import { createStoredDocuments } from '../canvases/stored-documents.ts';
@@ -97,6 +98,7 @@ function bringUpToDate(store: ProjectStore, openingBytes: Uint8Array | undefined
   dropStepsBeyondMost(store);
   if (damage !== undefined) continueFromCopy(store, lastSavedRevision(store.projectDirectory), damage);
   reconcileDeletedSessions(store);
+  noteAlteredPages(store);
   markJournalsPending(store);
   if (!isSaved(store, wasCurrent)) return false;
   completeCanvasDeletions(store);

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { test } from 'node:test';
 import { mediaDimensionsPatch } from '../../../config/canvas-model/kinds/media-size.ts';
+import { isByAgent, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { ProjectDatabase } from '../database/engine.ts';
 import { canvas, textNode } from '../database/test-project.ts';
@@ -60,6 +61,30 @@ test('an archive that comes back with another page in it counts as somebody else
   writeFileSync(archivePath, JSON.stringify(archive));
   await manager.restoreArchive(archivePath, 'theirs');
   assert.equal(await manager.holdsWordsOfOthers('theirs'), true);
+});
+
+test('a page that was changed in the folder of a project may be somebody else’s, and the others stay one’s own', async (t) => {
+  const { root, manager } = openTestManager(t);
+  await manager.createProject('book', canvas());
+  const { revision: expectedRevision } = await manager.openProject('book');
+  const items = ['one', 'other'].map((nodeId) => {
+    const sourcePath = join(root, `${nodeId}.html`);
+    writeFileSync(sourcePath, `<p>${nodeId}`);
+    return { kind: 'file', nodeId, sourcePath };
+  });
+  const request = { items, canvasId: 'book', expectedRevision };
+  const brought = await manager.importAssets('book', request as Parameters<typeof manager.importAssets>[1]);
+  assert.equal(brought.ok, true);
+  const pages = async (from: TestManager) => (await from.listAssets('book')) as unknown as ProjectAsset[];
+  const [changed] = await pages(manager);
+  manager.close();
+  const path = String(changed!.artifactPath);
+  // As long as before.
+  writeFileSync(path, readFileSync(path, 'utf8').toUpperCase());
+  const later = openTestManager(t, root).manager;
+  const foreign = (await pages(later)).filter(isByAgent).map(({ assetId }) => assetId);
+  assert.deepEqual(foreign, [changed!.assetId]);
+  assert.equal(await later.holdsWordsOfOthers('book'), false);
 });
 
 test('a backup, or another file of a project, is one’s own until somebody has changed it', async (t) => {
