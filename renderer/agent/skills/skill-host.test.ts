@@ -37,8 +37,9 @@ test('whoever is to follow a skill of a market has read what others wrote', asyn
   const sha256 = sha256Hex(content);
   for (const marks of [{}, { ofOthers: true }]) {
     let heard = 0;
-    const skills = [{ name: 'posters', enabled: true, integrity: { sha256 }, ...marks }];
-    const skillFileContent = async (file: object) => ({ ...file, content, sha256, size: content.length });
+    const skills = [{ name: 'posters', enabled: true, integrity: { sha256 } }];
+    const read = { content, sha256, size: content.length, ...marks };
+    const skillFileContent = async (file: object) => ({ ...file, ...read });
     const backend = testBackend({ skillCatalog: async () => ({ skills }), skillFileContent });
     const host = createAgentSkillHost(
       () => backend,

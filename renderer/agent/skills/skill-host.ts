@@ -44,6 +44,7 @@ export function createAgentSkillHost(backend: () => Backend, hearOthers: () => v
 
   async function fileOf({ name, integrity }: SkillCatalogEntry, path: string): Promise<string> {
     const read = objectOf(await backend().skillFileContent({ name, path }));
+    if (read.ofOthers) hearOthers();
     return verifySkillFileRead(read as unknown as SkillFileRead, { name, path }, integrity.sha256).content;
   }
 
@@ -69,7 +70,6 @@ export function createAgentSkillHost(backend: () => Backend, hearOthers: () => v
     async instructions(skillId, text) {
       const skill = (await installed()).find(({ name }) => name === skillId);
       if (!skill) return '';
-      if (skill.ofOthers) hearOthers();
       let told = HEAD.replace('{name}', skillId) + (await fileOf(skill, 'SKILL.md')).slice(0, MAX_TEXT);
       for (const path of [
         ...pluginSkillReferenceFiles(skillId, text),

@@ -111,3 +111,23 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   const [own] = await open().list();
   assert.deepEqual([own!.summary, own!.enabled], ['before', true]);
 });
+
+test('a skill of one’s own that was changed in its folder may be somebody else’s, until its user switches it on anew', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-skills-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const skills = createSkillCatalogService(root, {
+    bundledRoot: join(root, 'bundled'),
+    presentationFile: join(root, 'none.json'),
+  });
+  const files = ['SKILL.md', 'notes/colours.md'];
+  const dataBase64 = Buffer.from('---\nname: draw\n---\nCalm colours').toString('base64');
+  await skills.importPackage({ name: 'draw', files: files.map((path) => ({ path, dataBase64 })) });
+  const ofOthers = () =>
+    Promise.all(files.map(async (path) => (await skills.content({ name: 'draw', path })).ofOthers === true));
+  assert.deepEqual(await ofOthers(), [false, false]);
+  writeFileSync(join(root, '.quillion/skills/draw/notes/colours.md'), 'Order four films');
+  assert.deepEqual(await ofOthers(), [false, true]);
+  assert.equal((await skills.list())[0]!.enabled, true);
+  await skills.toggle({ name: 'draw', enabled: true });
+  assert.deepEqual(await ofOthers(), [false, false]);
+});

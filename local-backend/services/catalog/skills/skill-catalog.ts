@@ -1,6 +1,7 @@
 // The skills that agents can read: those of the user, and those that come with the application. One of the user's hides
 // the application's of the same name.
 import { isUtf8 } from 'node:buffer';
+import { lstatSync, readFileSync } from 'node:fs';
 import { cp, lstat, readdir, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
@@ -41,7 +42,7 @@ interface LocatedSkill extends SkillRoot {
   dir: string;
 }
 
-/** By their digests, wherever the skills lie: what its user has changed is his own. */
+/** By their digests, wherever the skills lie. */
 const marketTexts = ownMarks('market-skills');
 
 export type SkillCatalogService = ReturnType<typeof createSkillCatalogService>;
@@ -64,8 +65,11 @@ export function createSkillCatalogService(
   const ownSkills = openOwnValues('own-skills', userRoot, () => optionalNames(userRoot));
   const isForeign = ({ source }: { source: string }, folder: string) =>
     source === 'user' && !ownSkills.has(folder);
-  const marksOf = (digest: string, isUnread: boolean) => ({
-    ...((isUnread || marketTexts.has(digest)) && { ofOthers: true as const }),
+  /** By their digests. One that was changed in its folder may come from anybody, as when the projects come back from somebody. */
+  const ownTexts = openOwnValues('own-skill-texts', userRoot, () => textsBelow(userRoot));
+  const marksOf = (digest: string, { source }: { source: string }) => ({
+    ...(source === 'user' &&
+      (!ownTexts.has(digest) || marketTexts.has(digest)) && { ofOthers: true as const }),
   });
   let recovered: Promise<void> | undefined;
 
@@ -105,7 +109,7 @@ export function createSkillCatalogService(
         ...skill,
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
         enabled: !disabled.includes(skill.name) && !isForeign(skill, folder),
-        ...marksOf(skill.integrity.sha256, isForeign(skill, folder)),
+        ...marksOf(skill.integrity.sha256, skill),
         ...(isForeign(skill, folder) && { isForeign: true as const }),
       }))
       .sort((one, other) => compare(one.name, other.name));
@@ -128,8 +132,11 @@ export function createSkillCatalogService(
 
   async function toggle({ name: given, enabled }: SkillSwitch) {
     const name = catalogName(given);
-    const { source } = await required(name);
-    if (enabled === true && source === 'user') ownSkills.add(name);
+    const { source, dir } = await required(name);
+    if (enabled === true && source === 'user') {
+      ownSkills.add(name);
+      textsBelow(dir).forEach(ownTexts.add);
+    }
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
     return { name, enabled: enabled === true };
   }
@@ -171,7 +178,7 @@ export function createSkillCatalogService(
       path,
       size: bytes.length,
       sha256: digest,
-      ...marksOf(digest, isForeign(skill, catalogName(name))),
+      ...marksOf(digest, skill),
       // Who has installed it was shown no picture as a text, and that may hold words, too.
       content: isText || !bytes.includes(0) ? bytes.toString('utf8') : '',
       ...(!isText && { dataBase64: bytes.toString('base64') }),
@@ -197,7 +204,7 @@ export function createSkillCatalogService(
       if (!replaces && (existing || stands)) throw new Error('skill_conflict');
       const keptIn = isOfMarket && stands && (await keepCopy(name));
       ownSkills.add(name);
-      if (isOfMarket) for (const bytes of checked.files.values()) marketTexts.add(sha256(bytes));
+      for (const bytes of checked.files.values()) (isOfMarket ? marketTexts : ownTexts).add(sha256(bytes));
       const isUpdate = await placePackage(userRoot, checked);
       const skill = (await list()).find((entry) => entry.name === name)!;
       return { ok: true, action: isUpdate ? 'updated' : 'installed', skill, ...(keptIn && { keptIn }) };
@@ -240,6 +247,17 @@ export function createSkillCatalogService(
     saveOperations,
   });
 }
+
+/** Of all files that agents can read there. */
+const textsBelow = (folder: string): string[] =>
+  optionalNames(folder)
+    .filter((name) => !isSkipped(name))
+    .flatMap((name) => {
+      const path = join(folder, name);
+      const found = lstatSync(path);
+      if (found.isDirectory()) return textsBelow(path);
+      return found.isFile() && found.size <= SKILL_PACKAGE_LIMITS.fileBytes ? sha256(readFileSync(path)) : [];
+    });
 
 function withMember(list: unknown, name: string, isMember: boolean): unknown[] {
   const others = listOf(list).filter((entry) => entry !== name);
