@@ -32,8 +32,10 @@ export interface ComfyNote {
 }
 
 export function createComfyNote(file: string): ComfyNote {
-  const runs = async ({ pid, creation }: CreatedProcess) =>
-    (await readProcessIdentity(pid))?.creation === creation;
+  const runs = async ({ pid, creation }: CreatedProcess) => {
+    const found = await readProcessIdentity(pid);
+    return found !== null && found.creation === creation;
+  };
 
   return Object.freeze({
     async write(pid, startedWith) {

@@ -18,11 +18,16 @@ export function isProcessAlive(pid: number): boolean {
  */
 export function processIdentity(pid: number): string | undefined {
   const ticks = startTicks(pid);
-  if (ticks === undefined) return undefined;
+  const system = ticks === undefined ? '' : systemStart();
+  return system === '' ? undefined : `${system}:${ticks}`;
+}
+
+/** Another one after every start of the system, which nobody elsewhere knows; Windows tells none. */
+export function systemStart(): string {
   try {
-    return `${readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim()}:${ticks}`;
+    return readFileSync('/proc/sys/kernel/random/boot_id', 'latin1').trim();
   } catch {
-    return undefined;
+    return '';
   }
 }
 

@@ -8,7 +8,12 @@ import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import { errorCode } from '../files/error-code.ts';
 import { runCaptured } from './captured-run.ts';
 import { endForsakenTree } from './child-process.ts';
+import { systemStart } from './process-alive.ts';
 
+/**
+ * Notes of such processes lie among the projects, and may have come with somebody else's: what they name is ended only where it was
+ * noted on this machine.
+ */
 export interface CreatedProcess {
   pid: number;
   creation: string;
@@ -22,11 +27,11 @@ const MAX_ANSWER_BYTES = 64 * 1024;
 /** Nothing when no such process runs; a failure says nothing about it. */
 export async function readProcessIdentity(pid: unknown): Promise<CreatedProcess | null> {
   if (!isWholeNumber(pid) || pid < 1) return null;
-  const creation = ON_WINDOWS ? await creationDate(pid) : await startTicks(pid);
+  const creation = ON_WINDOWS ? await creationDate(pid) : await startOf(pid);
   return creation === null ? null : { pid, creation };
 }
 
-async function startTicks(pid: number): Promise<string | null> {
+async function startOf(pid: number): Promise<string | null> {
   let stat: string;
   try {
     stat = await readFile(`/proc/${pid}/stat`, 'latin1');
@@ -38,7 +43,8 @@ async function startTicks(pid: number): Promise<string | null> {
   // The name before it may itself hold brackets.
   const fields = stat.slice(stat.lastIndexOf(') ') + 2).split(' ');
   // A dead one that nobody has asked for its end still has an entry.
-  return fields[0] === 'Z' || fields[0] === 'X' ? null : (fields[19] ?? null);
+  // How soon after its system the first process began, whose group is all others, anybody can guess.
+  return fields[0] === 'Z' || fields[0] === 'X' ? null : `${systemStart()}:${fields[19]}`;
 }
 
 async function creationDate(pid: number): Promise<string | null> {

@@ -1,9 +1,9 @@
 // The programs that run for agents, as a note on the disk. They end with a server that is killed, but not what one of them had left
 // running when it ended: the next server ends that.
-import { readFileSync } from 'node:fs';
 import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { atomicJson, readJson } from '../files/atomic-file.ts';
 import { endForsakenTree } from '../processes/child-process.ts';
+import { systemStart } from '../processes/process-alive.ts';
 import { type CreatedProcess, readProcessIdentity } from '../processes/process-identity.ts';
 
 export interface LeftProcesses {
@@ -11,15 +11,6 @@ export interface LeftProcesses {
   remove(pid: number | undefined): void;
   /** At the start. */
   endLeft(): Promise<void>;
-}
-
-/** Another one after every start of the system; Windows tells none. */
-function systemStart(): string {
-  try {
-    return readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
-  } catch {
-    return '';
-  }
 }
 
 export function createLeftProcesses(file: string): LeftProcesses {
