@@ -13,5 +13,7 @@ export function wordsOfSound(card: CanvasNode): string | undefined {
 }
 
 /** A line, or a whole dialogue: its end must be heard, too. */
-export const isSpoken = (card: CanvasNode): boolean =>
-  wordsOfSound(card) !== undefined || dataOf(card).audioDialogueMix !== undefined;
+export function isSpoken(card: CanvasNode): boolean {
+  const { voiceGenerationMode: mode, audioDialogueMix } = dataOf(card);
+  return SPEAKING.includes(mode ?? '') || wordsOfSound(card) !== undefined || audioDialogueMix !== undefined;
+}

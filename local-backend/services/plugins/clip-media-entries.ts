@@ -19,7 +19,9 @@ import {
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
+import { isOfOneMicrophone } from '../../media/inspection/one-microphone.ts';
 import { linkedSubtitleAssetId, resolveSubtitleFile } from '../../media/subtitle-file.ts';
+import { readStoredAsset } from '../../media/transform/transform-source.ts';
 
 export type ClipMediaKind = 'image' | 'audio' | 'video';
 
@@ -45,7 +47,7 @@ export interface ProjectAssets {
 }
 
 const SHORTEST_SECONDS = 0.04;
-/** Few record themselves for so long. */
+/** A shorter one is a line, or a noise. */
 const LONG_SOUND_SECONDS = 30;
 const KINDS = ['image', 'audio', 'video'] as const;
 
@@ -62,6 +64,10 @@ export async function clipMediaEntries(
     throw new Error('plugin_trim_invalid');
   const nodes = nodesById(document);
   const entries: ClipMediaEntry[] = [];
+  const isRecorded = async (assetId: string) => {
+    const found = await readStoredAsset({ repository, storage }, projectId, assetId).catch(() => undefined);
+    return found !== undefined && isOfOneMicrophone(found.file).catch(() => false);
+  };
   for (const sourceId of sourceIds) {
     const node = nodes.get(sourceId);
     if (!node) throw new Error('plugin_source_node_not_found');
@@ -69,12 +75,15 @@ export async function clipMediaEntries(
     if (!assetId) continue;
     const asset = await repository.getAsset(projectId, assetId);
     const entry = entryOf(node, assetId, asset);
+    const isLong = entry.kind === 'audio' && entry.duration >= LONG_SOUND_SECONDS;
+    const isMusic = isNamedMusic(node) || (isLong && !isSpoken(node) && !(await isRecorded(assetId)));
     const linked = entry.kind === 'video' && asset ? linkedSubtitleAssetId(asset) : undefined;
     const subtitles =
       linked && (await resolveSubtitleFile({ projectId, assetId: linked, repository, storage }));
     if (trim !== undefined) requireWithin(trim, entry.kind, measuredDuration(node, asset));
     entries.push({
       ...entry,
+      ...(entry.kind === 'audio' && { isMusic }),
       ...(trim !== undefined && { trim }),
       ...(subtitles && {
         captions: subtitles.cues,
@@ -86,6 +95,8 @@ export async function clipMediaEntries(
   return entries;
 }
 
+const isNamedMusic = ({ data }: CanvasNode): boolean => data.voiceGenerationMode === 'music';
+
 function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null | undefined): ClipMediaEntry {
   const { data } = node;
   const medium = cardMedium(node);
@@ -93,14 +104,12 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
-  const isMusic = data.voiceGenerationMode === 'music' || (duration >= LONG_SOUND_SECONDS && !isSpoken(node));
   // A shot is called the same everywhere, whatever its file is called.
   const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {
     sourceNodeId: node.id,
     assetId,
     kind,
-    ...(kind === 'audio' && { isMusic }),
     ...(isNonBlank(data.subtitle) && { subtitle: data.subtitle }),
     path: textOf(asset?.artifactPath) || (medium?.path ?? ''),
     name: names.find(isNonEmptyText) ?? `${kind}-${node.id}`,

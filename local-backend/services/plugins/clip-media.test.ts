@@ -6,6 +6,7 @@ import { parseSRT } from '../../../config/contracts/media/subtitle-codec.ts';
 import { clipStateFromBrevloProject } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
+import { createTestMedia } from '../../media/test-media.ts';
 import { clipStateOf } from '../../repositories/plugins/clip-state.ts';
 import { attachClipMedia } from './clip-media.ts';
 import { type ClipMediaEntry, type ClipMediaKind, clipMediaEntries } from './clip-media-entries.ts';
@@ -130,5 +131,34 @@ test('what is said is no music, however long it is: its last words stay in the f
   assert.deepEqual(
     entries.map(({ isMusic }) => isMusic),
     cases.map(([, isMusic]) => isMusic),
+  );
+});
+
+test('who speaks into one microphone for long is no music either, whatever the file is', async (context) => {
+  const { make } = createTestMedia(context);
+  const noise = ['-f', 'lavfi', '-i', 'anoisesrc=d=31:a=0.2'];
+  const music = [...noise, '-f', 'lavfi', '-i', 'anoisesrc=d=31:a=0.2:seed=7', '-filter_complex', 'amerge'];
+  const files = {
+    voice: make('voice.mp3', ...noise),
+    onBothSides: make('video-call.m4a', ...noise, '-ac', '2'),
+    song: make('song.mp3', ...music),
+  };
+  const nodes = Object.keys(files).map((id) => ({ ...box, id, type: 'audio', data: { assetId: id } }));
+  const assets = {
+    getAsset: async (_: string, id: string) =>
+      ({ id, kind: 'audio', status: 'ready', duration: 31, artifactPath: id }) as never,
+  };
+  const storage = { resolveAsset: (_: string, id: keyof typeof files) => files[id] } as never;
+  const entries = await clipMediaEntries(
+    'p',
+    canvas(...nodes),
+    Object.keys(files),
+    assets,
+    undefined,
+    storage,
+  );
+  assert.deepEqual(
+    entries.map(({ isMusic }) => isMusic),
+    [false, false, true],
   );
 });
