@@ -210,6 +210,15 @@ test('two that answer at the same time keep their answers, their drafts and thei
     });
   const { place: before, text } = await list();
   assert.match(text, /正在回复/);
+  // They are at rest a good while after their last words were saved: no other news tells the list of it.
+  await page.evaluate(() => {
+    const whole = window.localBackend!;
+    const readSlowly = async (query: never) => {
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      return whole.projectAgentRuns!(query);
+    };
+    window.localBackend = { ...whole, projectAgentRuns: readSlowly as never };
+  });
   looked.resolve();
   await sees('The second is done.');
   assert.equal(await field(), 'for the second');

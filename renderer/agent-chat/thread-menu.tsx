@@ -1,5 +1,5 @@
 import { Archive, ChevronDown, Pause, Pencil, Play, Plus, Target } from 'lucide-react';
-import { useReducer } from 'react';
+import { useSyncExternalStore } from 'react';
 import { useStore } from 'zustand';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import type { AgentThreads } from '../agent/agentService.ts';
@@ -10,20 +10,25 @@ import { editedTitle, MAX_TITLE } from '../ui/controls/title-text.ts';
 import { askText, showAlert } from '../ui/notices/alerts.ts';
 import { MenuButton, type MenuItem } from '../ui/surfaces/menu.tsx';
 
+const WORK = { answering: '正在回复…', asking: '等待确认' } as const;
+const NOT_SUBSCRIBED = () => () => undefined;
+
 /** The name of the conversation in sight, and the way to the others. */
 export function ThreadMenu({ threads }: { threads: AgentThreads }) {
   const t = useTranslate();
-  const { entries, active } = useStore(threads.state);
-  // Who is at work, or waits for a word, changes meanwhile.
-  const [, lookAgain] = useReducer((times: number) => times + 1, 0);
+  const { entries, active, work } = useStore(threads.state);
+  const isPaused = useSyncExternalStore(
+    active?.conversation.state.subscribe ?? NOT_SUBSCRIBED,
+    () => active?.conversation.state.getState().conversation?.automaticPaused === true,
+  );
   const shown = active?.conversation.id;
-  const isPaused = active?.conversation.state.getState().conversation?.automaticPaused === true;
-  const ownCanvas = active?.conversation.state.getState().conversation?.canvasId;
+  const { title = '', canvasId: ownCanvas } = entries.find(({ id }) => id === shown) ?? {};
+  const isAtWork = shown !== undefined && work.has(shown);
   const rows = (isMeant: (entry: ThreadEntry) => boolean, detail?: string): MenuItem[] =>
     inOrderOfAge(entries.filter(isMeant)).map((entry) => ({
       id: entry.id,
       label: entry.title,
-      detail: threads.isAsking(entry.id) ? t('等待确认') : threads.isBusy(entry.id) ? t('正在回复…') : detail,
+      detail: work.has(entry.id) ? t(WORK[work.get(entry.id)!]) : detail,
       checked: entry.id === shown,
       onSelect: () => void threads.select(entry.id),
       also:
@@ -33,19 +38,18 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
               {
                 icon: Pencil,
                 label: '重命名',
-                disabled: threads.isBusy(entry.id),
+                disabled: work.has(entry.id),
                 onSelect: () => void renameFromList(threads, entry),
               },
               {
                 icon: Archive,
                 label: '归档',
-                disabled: threads.isBusy(entry.id),
+                disabled: work.has(entry.id),
                 onSelect: () => void threads.archive(entry.id),
               },
             ],
     }));
   const elsewhere = rows(({ canvasId }) => canvasId !== ownCanvas, t('在另一个画布上'));
-  const title = entries.find(({ id }) => id === shown)?.title ?? '';
   return (
     <>
       <h2>
@@ -67,7 +71,6 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
         size="s"
         align="end"
         actionId="chat.threads"
-        onOpen={lookAgain}
         entries={[
           {
             id: 'new',
@@ -80,7 +83,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             id: 'goal',
             label: '开始目标任务',
             icon: Target,
-            disabled: !active || isPaused || active.isBusy(),
+            disabled: !active || isPaused || isAtWork,
             onSelect: () => active?.composer.beginGoal(),
           },
           {
@@ -95,7 +98,7 @@ export function ThreadMenu({ threads }: { threads: AgentThreads }) {
             label: '归档当前对话',
             icon: Archive,
             actionId: 'chat.put-away',
-            disabled: !active || active.isBusy(),
+            disabled: !active || isAtWork,
             onSelect: () => void threads.archive(),
           },
           '-',

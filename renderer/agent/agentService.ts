@@ -157,7 +157,14 @@ export function createAgentService(
     conversation,
     state,
     isBusy: isRunning,
-    isAsking: () => [questions, userQuestions].some((asked) => asked.state.getState().waiting !== undefined),
+    work() {
+      const { waiting: approval } = questions.state.getState();
+      const isAsking = userQuestions.state.getState().waiting || (approval && !approval.isDecided);
+      return isAsking ? 'asking' : isRunning() ? 'answering' : undefined;
+    },
+    onWork(tell: () => void) {
+      for (const each of [state, questions.state, userQuestions.state]) each.subscribe(tell);
+    },
     open() {
       if (conversation.state.getState().status === 'ready' && !opening) return Promise.resolve();
       opening ??= whileLoading(async () => {

@@ -37,7 +37,8 @@ async function openWindows(t: TestContext) {
         conversation,
         open: conversation.hydrateConversation,
         isBusy: () => false,
-        isAsking: () => false,
+        work: () => undefined,
+        onWork() {},
       }),
     });
     await threads.hydrateProject();

@@ -5,7 +5,7 @@ import type { AgentConversation } from '../../../config/contracts/agents/chat-me
 import { NEW_CONVERSATION_TITLE } from '../../../config/contracts/agents/conversation-title.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { pick } from '../../../config/contracts/json-values.ts';
+import { equalJson, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { followConversations, takeWantedConversation } from '../../chat/open-conversations.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
@@ -23,13 +23,17 @@ import { allQueue } from './message-queue.ts';
 import { putConversationAway, tellNotArchived } from './put-away.ts';
 import type { UnsavedConversation, UnsavedCopies } from './unsaved-copies.ts';
 
+/** What goes on in a conversation: it is being answered, and may wait for the user's word. */
+export type ThreadWork = 'answering' | 'asking';
+
 /** What works on one conversation. */
 export interface Thread {
   readonly conversation: AgentConversationStore;
   open(): Promise<void>;
   isBusy(): boolean;
-  /** It waits for the user's word. */
-  isAsking(): boolean;
+  work(): ThreadWork | undefined;
+  /** Tells whenever that may have changed. */
+  onWork(tell: () => void): void;
 }
 
 export interface ThreadsState<Own extends Thread> {
@@ -37,6 +41,8 @@ export interface ThreadsState<Own extends Thread> {
   /** What was used last stands first. */
   entries: readonly ThreadEntry[];
   active: Own | undefined;
+  /** Of those in which something goes on, by their ids. */
+  work: ReadonlyMap<string, ThreadWork>;
   /** Another one was chosen and is on its way: what is written now isn't meant for the one in sight. */
   isSwitching: boolean;
   /** What the last wish met with. */
@@ -52,9 +58,6 @@ export interface Threads<Own extends Thread> {
   /** A conversation for work that nobody has to watch: the one in sight stays. */
   begin(title: string): Promise<Own>;
   select(id: string): Promise<void>;
-  /** Whether something is being answered in it. */
-  isBusy(id: string): boolean;
-  isAsking(id: string): boolean;
   /** The one in sight, unless another is named. False while it is at work. */
   rename(title: string, id?: string): Promise<boolean>;
   /** A conversation of its own with everything up to a message. */
@@ -98,6 +101,7 @@ export function createThreads<Own extends Thread>({
     status: 'loading',
     entries: index.remembered(),
     active: undefined,
+    work: new Map(),
     isSwitching: false,
     problem: undefined,
   }));
@@ -129,11 +133,21 @@ export function createThreads<Own extends Thread>({
     const { conversation } = thread;
     known.set(conversation.id, thread);
     index.take(conversation.id);
+    thread.onWork(lookAtWork);
     conversation.state.subscribe(({ status, conversation: now }, before) => {
       if (status === 'gone' && before.status !== 'gone') void leave(thread);
       else if (now && isListedOtherwise(now, before.conversation)) list(entryOf(now));
     });
     return thread;
+  }
+
+  function lookAtWork(): void {
+    const work = new Map<string, ThreadWork>();
+    for (const [id, thread] of known) {
+      const now = thread.work();
+      if (now) work.set(id, now);
+    }
+    if (!equalJson([...work], [...state.getState().work])) state.setState({ work });
   }
 
   const entryOf = ({ id, title, createdAt, updatedAt }: AgentConversation): ThreadEntry => ({
@@ -400,8 +414,6 @@ export function createThreads<Own extends Thread>({
         state.setState({ isSwitching: switches > 0 });
       }
     }, SWITCHING),
-    isBusy: (id: string) => known.get(id)?.isBusy() === true,
-    isAsking: (id: string) => known.get(id)?.isAsking() === true,
     async rename(title: string, id?: string) {
       const thread = await named(id);
       if (!thread || thread.isBusy()) return false;
