@@ -89,6 +89,17 @@ export class PayloadFiles {
     return this.#write(JSON.stringify(value), folder, copiedFields);
   }
 
+  /** Stores a value whose compact JSON is at hand. */
+  putBytes(bytes: Uint8Array, folder: string, copiedFields: JsonObject = {}): string {
+    return this.#write(bytes, folder, copiedFields);
+  }
+
+  /** Refers once more to what was stored a moment ago. */
+  referAgain({ path, sha256 }: PayloadFileReference['filePayload'], copiedFields: JsonObject): string {
+    this.#changedFolders.add(dirname(this.target(path)));
+    return referenceTo(path, sha256, copiedFields);
+  }
+
   /** Stores the JSON of a canvas document that is valid. It is neither parsed here nor validated by the save. */
   putDocument(bytes: Uint8Array, folder: string, copiedFields: JsonObject = {}): string {
     const reference = this.#write(bytes, folder, copiedFields);
@@ -195,7 +206,7 @@ export class PayloadFiles {
   }
 
   /** The same as it was stored, until the next reading; nothing for an inline column. */
-  readBytes(column: string): Uint8Array | undefined {
+  readBytes(column: string): Buffer | undefined {
     const value: unknown = JSON.parse(column);
     return isPayloadReference(value) ? this.#readBytes(value) : undefined;
   }

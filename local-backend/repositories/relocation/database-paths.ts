@@ -2,7 +2,7 @@
 // a text that only looks like a path of the project, such as that of a folder beside it, stays as it is.
 import { isSameText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { isAccessError } from '../../files/error-code.ts';
-import { rewriteProjectPaths } from '../../files/project-paths.ts';
+import { rewritePathsInJson, rewriteProjectPaths } from '../../files/project-paths.ts';
 import { inlineControllerArchives } from '../agents/controllers/controller-storage.ts';
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
@@ -15,6 +15,8 @@ export interface ProjectRelocation {
   target: string;
   projectId: string;
   nextProjectId: string;
+  /** Which files stand for earlier ones by now. With it, steps of undo that several copies of the database name are rewritten once. */
+  rewritten?: Map<string, PayloadFileReference['filePayload']>;
 }
 
 const HISTORY_FOLDER = 'canvases/history/objects';
@@ -35,7 +37,7 @@ export function rewriteProjectDatabasePaths(
   relocation: ProjectRelocation,
 ): void {
   const { projectId, nextProjectId } = relocation;
-  const rewrite = rewriterOf(relocation);
+  const rewrite = rewriterOf({ rewritten: new Map(), ...relocation });
   const tables = new Set(
     db.all<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'").map(({ name }) => name),
   );
@@ -53,7 +55,9 @@ export function rewriteProjectDatabasePaths(
   }
   if (tables.has('agent_controller_objects')) inlineControllerArchives(db, projectId);
   rewriteMeta(db, relocation);
-  if (tables.has('canvas_snapshots')) rewriteCanvasSnapshotsForProjectMove(db, payloadFiles, relocation);
+  if (tables.has('canvas_snapshots')) {
+    rewriteCanvasSnapshotsForProjectMove(db, payloadFiles, relocation, rewrite);
+  }
   for (const [table, key, column] of JSON_PATHS) {
     if (!tables.has(table)) continue;
     for (const row of db.all<{ id: string | number; text: string }>(
@@ -79,10 +83,9 @@ export function rewriteProjectDatabasePaths(
 function rewriteCanvasSnapshotsForProjectMove(
   db: ProjectDatabase,
   payloadFiles: ProjectPayloadFiles,
-  relocation: ProjectRelocation,
+  { projectId, nextProjectId }: ProjectRelocation,
+  rewrite: Rewrite,
 ): void {
-  const { projectId, nextProjectId } = relocation;
-  const rewrite = rewriterOf(relocation);
   if (projectId !== nextProjectId) {
     const isTaken = db.get('SELECT 1 FROM canvas_snapshots WHERE canvas_id = ?', nextProjectId);
     if (isTaken) throw new Error('canvas_id_conflicts_with_project');
@@ -108,12 +111,19 @@ function rewriteCanvasSnapshotsForProjectMove(
   db.run('UPDATE canvas_ledger_scopes SET canvas_id = ? WHERE canvas_id = ?', nextProjectId, projectId);
 }
 
-type Rewrite = <Value>(value: Value) => Value;
+interface Rewrite {
+  <Value>(value: Value): Value;
+  json(bytes: Buffer): Buffer;
+  rewritten: ProjectRelocation['rewritten'];
+}
 
-const rewriterOf =
-  ({ source, target, projectId, nextProjectId }: ProjectRelocation): Rewrite =>
-  (value) =>
-    rewriteProjectPaths(value, source, target, projectId, nextProjectId);
+function rewriterOf({ source, target, projectId, nextProjectId, rewritten }: ProjectRelocation): Rewrite {
+  const places = [source, target, projectId, nextProjectId] as const;
+  return Object.assign(<Value>(value: Value) => rewriteProjectPaths(value, ...places), {
+    json: (bytes: Buffer) => rewritePathsInJson(bytes, ...places),
+    rewritten,
+  });
+}
 
 function rewrittenColumn(
   payloadFiles: ProjectPayloadFiles,
@@ -152,13 +162,22 @@ function rewrittenPayload(
   folder?: string,
 ): string {
   const stored: unknown = JSON.parse(text);
-  const value = payloadFiles.resolve(stored);
-  const moved = rewrite(value);
-  if (!isPayloadReference(stored)) return isSameText(moved, value) ? text : JSON.stringify(moved);
+  if (!isPayloadReference(stored)) {
+    const moved = rewrite(stored);
+    return isSameText(moved, stored) ? text : JSON.stringify(moved);
+  }
   const { filePayload, ...copied } = stored as PayloadFileReference;
   const movedFields = rewrite(copied);
-  if (isSameText(moved, value) && isSameText(movedFields, copied)) return text;
-  return payloadFiles.put(moved, folder ?? filePayload.path.replace(/\/[^/]+$/, ''), movedFields);
+  const nextFolder = folder ?? filePayload.path.replace(/\/[^/]+$/, '');
+  const file = `${nextFolder} ${filePayload.path}`;
+  const known = rewrite.rewritten?.get(file);
+  if (known) return payloadFiles.referAgain(known, movedFields);
+  const bytes = payloadFiles.readBytes(text)!;
+  const moved = rewrite.json(bytes);
+  if (moved === bytes && isSameText(movedFields, copied)) return text;
+  const column = payloadFiles.putBytes(moved, nextFolder, movedFields);
+  rewrite.rewritten?.set(file, (JSON.parse(column) as PayloadFileReference).filePayload);
+  return column;
 }
 
 function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewrite: Rewrite): string {

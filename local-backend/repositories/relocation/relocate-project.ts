@@ -39,7 +39,8 @@ export function relocateProject(storage: string, relocation: ProjectRelocation):
   if (!existsSync(database)) return;
   if (lstatSync(storage).isSymbolicLink()) throw new Error('project_relocation_symlink_forbidden');
   prepareCanvasFilesMove(storage, relocation).apply();
-  const failures = projectImages(storage).map((path) => failureToRelocate(path, storage, relocation));
+  const known: ProjectRelocation = { rewritten: new Map(), ...relocation };
+  const failures = projectImages(storage).map((path) => failureToRelocate(path, storage, known));
   const failure = failures.pop();
   if (!failure) commitJournals(storage);
   else if (failures.every((each) => each !== undefined)) throw failure;
