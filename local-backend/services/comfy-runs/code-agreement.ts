@@ -9,13 +9,14 @@ import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-gr
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
-import { packKindsIn, packNodesIn, tellPackNodes } from './pack-nodes.ts';
+import { packKindsIn, packNodesIn, packTextsIn, tellPackNodes } from './pack-nodes.ts';
 import { codeIn, type Marked, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {
   projectRepository: {
     hasOtherWriters(projectId: string, asked?: { besideAgents?: boolean }): Promise<boolean>;
+    holdsWordsOfOthers(projectId: string): Promise<boolean>;
   };
 }
 
@@ -28,6 +29,9 @@ export interface PromptToAgree {
   /** Whoever only asks whether it would run needn't have read it. */
   runs: boolean;
 }
+
+const MOST_TEXTS = 20;
+const markOf = ({ digest }: Marked): string => digest;
 
 export function createCodeAgreement({ projectRepository }: CodeAgreementCollaborators) {
   /** Answers what its user has agreed to once it runs. */
@@ -47,29 +51,41 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     const file = packNodesIn(stored, schema);
     const kinds = packKindsIn(prompt, schema);
     const code = codeIn(prompt, schema);
-    const all = [...file, ...kinds, ...code];
 
     // Others may have linked the nodes of any other graph.
     const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
     const isNewFile = isImported && !file.every(wasRunHere);
-    const own = packKindsIn(stored, schema);
-    const isKnown = (kind: Marked) => wasRunHere(kind) || own.some(({ digest }) => digest === kind.digest);
-    const hasNewKinds = !(isOwnGraph || request.productExecution || kinds.every(isKnown));
+    const texts = isOwnGraph && !isNewFile ? [] : packTextsIn(prompt, schema);
+    const all = [...file, ...kinds, ...texts, ...code];
+    const own = new Set([...packKindsIn(stored, schema), ...packTextsIn(stored, schema)].map(markOf));
+    const isNew = (each: Marked) => !(wasRunHere(each) || own.has(each.digest));
+    const isForeignGraph = !(isOwnGraph || request.productExecution);
+    const hasNewKinds = isForeignGraph && kinds.some(isNew);
+    // What its user has run with his own words, somebody else's card may have do anything.
+    const newTexts = isForeignGraph ? texts.filter(isNew) : [];
+    const hasNewTexts = newTexts.length > 0 && (await projectRepository.holdsWordsOfOthers(projectId));
     // An agent asks before it makes a card of such a node.
     const besideAgents = request.nativeNodeClass !== undefined;
-    if ((isNewFile || hasNewKinds) && !mayAsk)
+    if ((isNewFile || hasNewKinds || hasNewTexts) && !mayAsk)
       throw failure(forPhone ? 'comfy_nodes_from_phone' : 'comfy_nodes_by_agent');
     if (
       isNewFile ||
+      hasNewTexts ||
       (hasNewKinds && (await projectRepository.hasOtherWriters(projectId, { besideAgents })))
     ) {
       // What a card says in place of the file holds for this card only.
       const graphs = isNewFile ? [prompt, stored] : [prompt];
-      const code = tellPackNodes(graphs, schema);
+      const text = tellPackNodes(graphs, schema);
       // Others may make something else out of the same texts.
       const marks = graphs.flatMap((graph) => packNodesIn(graph, schema));
-      const told = { digest: hash('sha256', JSON.stringify([code, marks])), code };
-      if (runs && !isRead(told)) throw failure('comfy_nodes_unread', told);
+      const told = { digest: hash('sha256', JSON.stringify([text, marks])), code: text };
+      // Whoever has written the only new text needn't read it, also where several nodes get it. An address he may have typed for
+      // something else.
+      const leadsAway = code.some((each) => each.given === undefined && isNew(each));
+      const isOnlyText = !(isNewFile || hasNewKinds || leadsAway) && newTexts.length <= MOST_TEXTS;
+      const [given, ...others] = new Set(isOnlyText ? newTexts.flatMap(({ words }) => words()) : []);
+      const isGiven = given !== undefined && others.length === 0;
+      if (runs && !isRead(told)) throw failure('comfy_nodes_unread', { ...told, ...(isGiven && { given }) });
       return all;
     }
 

@@ -24,6 +24,23 @@ export function packKindsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
   return [...new Set(types)].map((type) => digestOf(['node', type]));
 }
 
+interface PackText extends Marked {
+  words(): readonly string[];
+}
+
+/** One for each text that they are given: with another one, the same node may do something else. */
+export function packTextsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): PackText[] {
+  const { textIn } = readTexts(graph, catalogue);
+  return packNodesOf(graph, catalogue).flatMap(({ type, inputs }) =>
+    Object.entries(inputs).flatMap(([name, value]) => {
+      const text = textIn(type, name, value);
+      return text === undefined
+        ? []
+        : { ...digestOf(['text', type, name, text]), words: () => wordsIn(text) };
+    }),
+  );
+}
+
 /**
  * One for all of them: whoever has read the same once needn't do so again. Numbers don't stand there, nor what is chosen from a list,
  * but for those by which other nodes make a text that they get.

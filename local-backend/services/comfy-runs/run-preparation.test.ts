@@ -84,7 +84,7 @@ function preparing(
     endpoints: { json: async () => schema },
     connectedInputs: async () => ({ values: connected, unusedSourceReferences: [] }),
     runRepository: { isRepeated },
-    projectRepository: { hasOtherWriters },
+    projectRepository: { hasOtherWriters, holdsWordsOfOthers: async () => others === true },
   } as unknown as PreparationCollaborators);
   const endpoint = { mode: 'local-comfyui', origin: 'http://127.0.0.1:8188' };
   return (more: object = {}, runId?: string) =>
@@ -278,8 +278,13 @@ test('on cards that others may have written, nodes that are not part of ComfyUI 
   assert.equal(unread.values?.code, 'Keep (keeper)\nwords: a fox');
   const { agreedTo } = await ofOthers({ ...card('Keep', 'a fox'), readCode: [unread.values.digest] }, 'run');
   noteRunHere(agreedTo);
-  await ofOthers(card('Keep', 'an owl'), 'run');
+  await ofOthers(card('Keep', 'a fox'), 'run');
   await own({ ...agent, ...card('Keep', 'an owl') }, 'run');
+  // Whoever has written that text himself isn't asked.
+  const other = await ofOthers(card('Keep', 'an owl'), 'run').catch(failureOf);
+  assert.ok('values' in other);
+  assert.deepEqual([other.code, other.values?.given], ['comfy_nodes_unread', 'an owl']);
+  await assert.rejects(ofOthers({ ...agent, ...card('Keep', 'an owl') }), { code: 'comfy_nodes_by_agent' });
 });
 
 /** What its user reads of a workflow that came as a file. */
@@ -375,7 +380,7 @@ test('another text that is cut out of one that was read, letter by letter, is re
   await preparing(graph(0, 2), schema)({}, 'run');
   await ofOthers(graph(0, 2));
   await assert.rejects(preparing(graph(11), schema)({}, 'run'), { code: 'comfy_nodes_unread' });
-  await assert.rejects(ofOthers(graph(11)), { code: 'comfy_code_unread' });
+  await assert.rejects(ofOthers(graph(11)), { code: 'comfy_nodes_unread' });
 });
 
 test('who has read a downloaded workflow chooses another model in it without reading it again', async () => {
