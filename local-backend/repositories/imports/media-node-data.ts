@@ -1,7 +1,7 @@
 // What a node shows of a stored file, by the kind of its media.
 
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { mediaAspectRatio, UNMEASURED_RATIO } from '../../../config/contracts/values/aspect-ratio.ts';
 
 export interface ShownMedia {
   assetId: string;
@@ -23,7 +23,7 @@ export function mediaNodeData(kind: string, media: ShownMedia, before: JsonObjec
         slots: [{ id: `${assetId}:slot:0`, round: 0, status: 'ready', url, assetId }],
         prompt: before.prompt ?? '',
         negativePrompt: before.negativePrompt ?? '',
-        aspectRatio: mediaAspectRatio(media.width, media.height) ?? before.aspectRatio ?? '16:9',
+        aspectRatio: mediaAspectRatio(media.width, media.height) ?? before.aspectRatio ?? UNMEASURED_RATIO,
         ipAdapterWeight: before.ipAdapterWeight ?? 0,
       };
     case 'audio':

@@ -1,13 +1,17 @@
 // Which shape a model is asked for at a node that shows a picture already. What that one measures stands where a wish would
 // stand, and models refuse ratios that they don't know.
 import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
-import type { CanvasNode, Size } from '../../../config/contracts/canvas-document.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import type { GenerationOperation } from '../../../config/contracts/models/generation-operations.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
-import { mediaAspectRatio, sidesOfRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import {
+  mediaAspectRatio,
+  nearestRatio,
+  UNMEASURED_RATIO,
+  USUAL_RATIOS,
+} from '../../../config/contracts/values/aspect-ratio.ts';
 
-export const USUAL_RATIOS = ['1:1', '4:3', '3:4', '3:2', '2:3', '16:9', '9:16'];
 const ANY_SIDE = { smallest: 1, largest: Infinity };
 
 /** The data of the node, with the shape that is really wanted. `side` is how long one can be that is asked for. */
@@ -29,19 +33,11 @@ export function askedShape(
     const own = mediaAspectRatio(shown.width, shown.height) ?? '';
     // Beside a size the ratio may be missing, and a model that takes no sizes keeps that of the picture.
     const aspectRatio = ratios.includes(own) ? own : isSized ? undefined : nearestRatio(shown, ratios);
-    return { ...data, aspectRatio, ratio: undefined, ...(!isSized && unsized) };
+    return { ...data, aspectRatio, ratio: aspectRatio, ...(!isSized && unsized) };
   }
-  if (!shown || data.width !== shown.width || data.height !== shown.height) return data;
-  return { ...data, aspectRatio: nearestRatio(shown, ratios), ratio: undefined, ...unsized };
-}
-
-export function nearestRatio(
-  { width, height }: Size,
-  ratios: readonly string[] = USUAL_RATIOS,
-): string | undefined {
-  const distance = (ratio: string) => {
-    const { across, down } = sidesOfRatio(ratio) ?? { across: 0, down: 1 };
-    return Math.abs(Math.log((across / down) * (height / width)));
-  };
-  return ratios.toSorted((one, other) => distance(one) - distance(other))[0];
+  const isChosen = data.ratio !== undefined || data.aspectRatio !== UNMEASURED_RATIO;
+  const isMeasured = data.width === shown?.width && data.height === shown?.height;
+  if (!shown || (isChosen && !isMeasured)) return data;
+  const ratio = nearestRatio(shown, ratios);
+  return { ...data, aspectRatio: ratio, ratio, ...unsized };
 }

@@ -89,7 +89,9 @@ test('the shape of a picture that is there is no wish that a model could refuse'
   assert.equal(asked('edit', photo)[0], '3:4');
   const enhanced = { mediaDimensions: { width: 1344, height: 768 }, aspectRatio: '7:4' };
   assert.equal(asked('edit', enhanced)[0], '16:9', 'a model may choose the size, but not any shape');
-  assert.equal(asked('generate', photo)[0], '16:9');
+  assert.equal(asked('generate', photo)[0], '3:4', 'nobody chose what stands there');
+  assert.deepEqual(asked('generate', photo, gpt), ['2:3', undefined, '1024x1536']);
+  assert.equal(asked('generate', { ...photo, ratio: '16:9' })[0], '16:9');
   const panorama = { ...made, mediaActionId: 'image.panorama', aspectRatio: '21:9' };
   assert.equal(asked('edit', panorama)[0], '21:9');
   const typed = { ...made, modelParameterIntent: { width: 1344, height: 768 } };

@@ -20,6 +20,7 @@ import type { MediaRoute, MediaRouteMap } from '../../../config/contracts/models
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import { controlsOfMode, isSelectable } from '../../../config/contracts/models/parameter-intent.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { ratioAmong } from '../../../config/contracts/values/aspect-ratio.ts';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { productPromptText } from '../../media-actions/inputs/transcripts.ts';
 import { productParameterValues } from '../../media-actions/products/product-parameters.ts';
@@ -139,7 +140,8 @@ async function routeConfiguration(
     (await loadModelMediaCapabilities(backendOf(ask), kind, model as GenerationModelOption).pending).caps ??
     {};
   const controls = [...nodeFields(caps), ...(caps.controls ?? []).map(declaredControl)];
-  const fields: JsonObject = kind === 'audio' ? data : { ...data, duration: wishedLength(data) };
+  const shaped = { aspectRatio: ratioAmong(caps.ratios ?? [], data) || undefined };
+  const fields: JsonObject = kind === 'audio' ? data : { ...data, ...shaped, duration: wishedLength(data) };
   const stored = (kind === 'audio' ? data.audioControls : data.mediaControls) ?? {};
   const currentValue = ({ id, nodeField, default: initial }: ModelControl) =>
     (nodeField ? fields[nodeField] : stored[id]) ?? initial;

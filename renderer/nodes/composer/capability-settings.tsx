@@ -1,6 +1,7 @@
 import { pick } from '../../../config/contracts/json-values.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { ratioAmong } from '../../../config/contracts/values/aspect-ratio.ts';
 import {
   capabilityControls,
   changedControlValues,
@@ -32,7 +33,7 @@ export function CapabilitySettings(props: CapabilitySettingsProps) {
       {ratios.length > 0 && (
         <AspectRatioChoices
           ratios={ratios}
-          value={data.aspectRatio || data.ratio || ratios[0]}
+          value={ratioAmong(ratios, data) || ratios[0]}
           disabled={disabled}
           actionPrefix={actionPrefix}
           // A size in pixels would win over the ratio.

@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react';
 import { requireMediaAction } from '../../../config/contracts/media/media-actions.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
+import { ratioAmong, USUAL_RATIOS } from '../../../config/contracts/values/aspect-ratio.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { ConnectedReference } from '../../canvas-view/cards/connected-inputs.tsx';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
@@ -61,6 +62,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
     [isBeyondPicture, models.mediaModelOptions, words],
   );
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
+  const { ratios } = capabilities.capabilities ?? {};
   const settings = option && (
     <NodeSettings
       node={node}
@@ -87,8 +89,10 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         referenceControl={referenceControl && ((reference) => referenceControl(reference, option))}
         settings={hasSettings(option, capabilities) && settings}
         settingsSummary={
-          (isOwnWorkflow(option) ? sizeOf(data, capabilities.capabilities) : ratioOf(data)) ||
-          capabilities.capabilities?.ratios?.[0] ||
+          (isOwnWorkflow(option)
+            ? sizeOf(data, capabilities.capabilities)
+            : ratioAmong(ratios ?? USUAL_RATIOS, data)) ||
+          ratios?.[0] ||
           '设置'
         }
         disabled={locked}
@@ -126,5 +130,3 @@ function sizeOf({ mediaControls = {} }: NodeData, { controls = [] }: MediaContro
   );
   return sides.every(Boolean) ? sides.join(' × ') : undefined;
 }
-
-const ratioOf = ({ aspectRatio, ratio }: NodeData): string | undefined => aspectRatio || ratio;

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ModelControl } from '../../../config/contracts/models/model-controls.ts';
 import type { ModelProductSelection } from '../../../config/contracts/models/product-selection.ts';
 import type { NodeData, Stored } from '../../../config/contracts/node-data/node-data.ts';
+import { ratioAmong, USUAL_RATIOS } from '../../../config/contracts/values/aspect-ratio.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { NodeModelProduct } from '../../media-actions/generation-model-option.ts';
 import {
@@ -11,7 +12,6 @@ import {
 } from '../../media-actions/products/product-parameters.ts';
 import { modelProductPreparationProblems } from '../../media-actions/products/product-readiness.ts';
 import { chosenModePatch, productMode } from '../../media-actions/products/product-selection.ts';
-import { USUAL_RATIOS } from '../../media-generation/roads/asked-shape.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { AspectRatioChoices } from './aspect-ratio-choices.tsx';
@@ -80,7 +80,7 @@ export function ProductSettings(props: ProductSettingsProps) {
       {takesRatio(product, mode) && (
         <AspectRatioChoices
           ratios={USUAL_RATIOS}
-          value={data.aspectRatio || data.ratio || ''}
+          value={ratioAmong(USUAL_RATIOS, data)}
           disabled={disabled}
           actionPrefix={actionPrefix}
           onChange={(ratio) => onUpdate(withRatio(product, selection, ratio))}

@@ -6,9 +6,9 @@ import { failure } from '../../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { nearestRatio } from '../../../../config/contracts/values/aspect-ratio.ts';
 import { type CanvasCards, generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ImageReferenceDraft } from '../../../media/references/image-reference-draft.ts';
-import { nearestRatio } from '../../../media-generation/roads/asked-shape.ts';
 import { providerMediaCapabilities } from '../../../model-routes/capabilities/model-capabilities.ts';
 import { nodeBeside } from '../../media/derived-node.ts';
 
