@@ -13,9 +13,12 @@ import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useFromCanvas } from '../../../canvas-view/cards/use-canvas-document.ts';
 import { useAnnotationSelectionPreview } from '../../../media/use-inspection-preview.ts';
+import { missingModelFiles } from '../../../media-actions/products/product-readiness.ts';
+import { usesNativeMediaRuntime } from '../../../media-actions/registry/native-execution.ts';
 import { scriptedShots, withScriptedShots } from '../../../media-actions/storyboard/scripted-shots.ts';
 import { ownStoryboardSettings } from '../../../media-actions/storyboard/storyboard-plan.ts';
 import { chosenActionSettings } from '../../../media-actions/workflows/media-action-capability.ts';
+import { MissingModelFilesPanel } from '../../composer/missing-model-files-panel.tsx';
 import { ColorAdjustPanel } from '../../media/color/color-adjust-panel.tsx';
 import { NodeOperationStatus } from '../../media/node-operation-status.tsx';
 import { ToolProblem } from '../../toolbar/tool-readiness.tsx';
@@ -91,8 +94,10 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   const { mediaRoute } = dataOf(node);
   // What was offered before one was chosen stays for a moment.
   const lacksModel = product.models?.every(({ id }) => id !== mediaRoute?.modelId) === true;
-  const isApplicable =
-    problem === undefined && lack === undefined && !lacksModel && (!replaces || isReplacementValid);
+  const isOfProduct = !replaces && !usesNativeMediaRuntime(`image.${tool.id}`, shown);
+  const lacksFiles = isOfProduct && product.product && missingModelFiles(product.product).length > 0;
+  const canBegin = lack === undefined && !lacksModel && !lacksFiles;
+  const isApplicable = problem === undefined && canBegin && (!replaces || isReplacementValid);
 
   const isGesture = useRef(false);
   const onGesture = (isUnderWay: boolean) => {
@@ -221,6 +226,7 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
               <ToolFields {...options} parts={tool.fields ?? [DeclaredFields]} />
             )}
             <ToolProblem problem={lack ?? null} />
+            {lacksFiles && <MissingModelFilesPanel product={product.product} disabled={disabled} />}
           </>
         }
       />

@@ -35,5 +35,10 @@ test('a photo whose card has no model yet is redrawn by any that takes pictures'
     withOtherModels(before, options).get('redraw')?.models;
   assert.deepEqual(offered(known), known.slice(0, 1));
   assert.equal(offered(known.slice(1)), undefined);
-  assert.equal(offered(known, new Map([['redraw', {}]])), undefined, 'its own model does it');
+  const own = { source: 'local', providerId: 'comfyui', modelId: 'changes them' } as const;
+  const before = new Map([['redraw', { route: own }]]);
+  assert.equal(offered(known, before), undefined, 'its own model does it');
+  const lacking = { ...option('comfyui', 'changes them', 'local'), lacksComfy: true };
+  assert.deepEqual(offered([...known, lacking], before), known.slice(0, 1), 'it would fail');
+  assert.equal(withOtherModels(before, [lacking]).has('redraw'), false);
 });

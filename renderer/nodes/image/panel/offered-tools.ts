@@ -109,15 +109,25 @@ export async function offeredImageTools(
   return offered;
 }
 
-/** Whoever has brought a photo has chosen no model yet, or one that only makes new pictures. */
+/** Whoever has brought a photo has chosen no model yet, or one that only makes new pictures or can't do anything without ComfyUI. */
 export function withOtherModels(
   offered: OfferedTools,
   options: readonly GenerationModelOption[],
 ): OfferedTools {
-  const others = EDITS.filter((edit) => !offered.has(toolOf(edit)))
-    .map((edit) => [toolOf(edit), { models: modelsForEdit(edit, options) }] as const)
-    .filter(([, { models }]) => models.length > 0);
-  return others.length > 0 ? new Map([...offered, ...others]) : offered;
+  const lacking = options.filter(({ lacksComfy }) => lacksComfy).map(({ id }) => id);
+  const tools = new Map(offered);
+  for (const edit of EDITS) {
+    const tool = toolOf(edit);
+    const known = tools.get(tool);
+    if (known && !lacking.includes(known.route?.modelId ?? '')) continue;
+    const { backends, lacking: unready } = known ?? {};
+    const models = modelsForEdit(edit, options);
+    const others = { ...(backends && { backends }), ...(unready && { lacking: unready }) };
+    if (models.length > 0) tools.set(tool, { ...others, models });
+    else if (backends || unready) tools.set(tool, others);
+    else tools.delete(tool);
+  }
+  return tools;
 }
 
 /** What has to be solved before the tool can do this: nothing where somebody can do it already. */

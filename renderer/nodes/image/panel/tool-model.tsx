@@ -37,7 +37,8 @@ export function ToolModel({ node, models, disabled }: ToolModelProps) {
       actionId="canvas.image-tool.model"
       onChange={(modelId) => {
         const chosen = select(modelId, references);
-        if (chosen) update(chosen.patch);
+        // What a tool has used last would be taken before it.
+        if (chosen) update({ ...chosen.patch, imageActionProducts: undefined });
       }}
     />
   );
