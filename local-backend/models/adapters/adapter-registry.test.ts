@@ -120,3 +120,28 @@ test('a broken table of families fails the models, not the start of the program'
   });
   assert.ok(readFileSync(join(CONFIG, 'model-adapters/builtinFamilies.json')));
 });
+
+test('a model’s program that lies among the projects is read again once it is another one, or something lies beside it', (context) => {
+  const { registry, declare } = open(context);
+  const folder = join(registry.adapterRoot, '../../film');
+  mkdirSync(folder);
+  const script = join(folder, 'wrapper.py');
+  writeFileSync(script, 'print(1)');
+  declare('one', { runtime: { transport: 'stdio-json', command: process.execPath, args: [script] } });
+  const read = () => registry.adapters().accepted.find(({ id }) => id === 'one')!;
+  registry.noteOwn(read());
+  assert.equal(read().unread, undefined);
+  for (const [name, text] of [
+    ['wrapper.py', 'print(2)'],
+    ['json.py', 'print(3)'],
+  ] as const) {
+    writeFileSync(join(folder, name), text);
+    const changed = read();
+    assert.ok(changed.unread);
+    assert.throws(() => registry.requireRead(changed), { code: 'model_program_unread' });
+    registry.requireRead(changed, [changed.unread]);
+    assert.equal(read().unread, undefined);
+  }
+  writeFileSync(join(folder, 'notes.txt'), 'Nobody runs this');
+  assert.equal(read().unread, undefined);
+});

@@ -15,7 +15,8 @@ import type {
 } from '../../../config/contracts/models/adapter-manifest.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { openOwnMarks } from '../../files/own-marks.ts';
-import { realPathOf } from '../../files/path-facts.ts';
+import { realPathOf, smallTextOf } from '../../files/path-facts.ts';
+import { contentOfPrograms, programsAmong } from '../../files/programs-among.ts';
 import { requireReadProgram } from '../unread-program.ts';
 import { readAdapterDeclarations } from './adapter-manifest.ts';
 import type { AdapterResources } from './adapter-resources.ts';
@@ -35,6 +36,8 @@ import {
 
 /** Run ComfyUI's code inside a worker of ours. */
 const COMFY_WORKERS = ['serverless_comfy_adapter.py', 'serverless_flux_image_adapter.py'];
+/** Whatever is longer is no script that anybody reads. */
+const LONGEST_PROGRAM = 200_000;
 const CUSTOM_RUNTIME =
   '当前适配器使用自定义启动参数，无法无损映射到标准设置表单。请通过原适配器 JSON 编辑该自定义配置。';
 
@@ -53,6 +56,14 @@ export function createModelAdapterRegistry(
   const adapterRoot = resolve(projectRoot, '.quillion', 'model-adapters');
   mkdirSync(adapterRoot, { recursive: true });
   const readOwn = () => readAdapterDeclarations(adapterRoot, resources.workerRoot, '.adapter.json');
+  const programsOf = (runtime: AdapterRuntime) =>
+    runtime.transport === 'stdio-json'
+      ? programsAmong(resolve(projectRoot), [runtime.command, ...runtime.args], runtime.cwd)
+      : [];
+  const markOf = ({ runtime }: AdapterManifest): string => {
+    const content = contentOfPrograms(programsOf(runtime));
+    return hash('sha256', JSON.stringify(content.length > 0 ? [runtime, content] : runtime));
+  };
   const ownPrograms = openOwnMarks('own-adapters', adapterRoot, () => readOwn().accepted.map(markOf));
 
   /** The application's own workers need no look. */
@@ -167,7 +178,9 @@ export function createModelAdapterRegistry(
     /** Its program starts only once its user has read what it is. */
     requireRead({ label: model, runtime, unread: digest }: AdapterManifest, read?: readonly unknown[]): void {
       if (digest !== undefined) {
-        requireReadProgram(ownPrograms, { model, digest, code: startedBy(runtime) }, read);
+        const texts = programsOf(runtime).map((path) => smallTextOf(path, LONGEST_PROGRAM));
+        const code = [startedBy(runtime), ...texts].filter(isNonBlank).join('\n\n');
+        requireReadProgram(ownPrograms, { model, digest, code }, read);
       }
     },
     /** One reading of the manifests for a whole catalogue, with adapters that followed their moved models. */
@@ -189,8 +202,6 @@ export function createModelAdapterRegistry(
     families: (): ModelFamilyFacts[] => resources.families().map(({ file: _, path: __, ...facts }) => facts),
   });
 }
-
-const markOf = ({ runtime }: AdapterManifest): string => hash('sha256', JSON.stringify(runtime));
 
 function startedBy(runtime: AdapterRuntime): string {
   if (runtime.transport === 'loopback-http') return runtime.endpoint;

@@ -55,4 +55,11 @@ test('a package that came in a folder replaces nothing that is built in, and cou
     put(userRoot, 'mine', { ...program, agent: { methods: [{ ...read, ...change }] } });
     assert.equal(open().find('mine')?.isForeign, isForeign, JSON.stringify(change));
   }
+  // Or another program under the same name.
+  const script = join(root, 'post.mjs');
+  writeFileSync(script, '1');
+  packages.install({ id: 'own', name: 'Own', ...program, args: [script] });
+  assert.equal(open().find('own')?.isForeign, undefined);
+  writeFileSync(script, '2');
+  assert.equal(open().find('own')?.isForeign, true);
 });

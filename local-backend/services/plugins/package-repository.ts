@@ -25,6 +25,7 @@ import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
+import { contentOfPrograms, programsAmong } from '../../files/programs-among.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import {
   folderTime,
@@ -35,6 +36,7 @@ import {
   parsePluginManifest,
   relativePaths,
 } from './package-manifest.ts';
+import { programFilesOf } from './tool-process.ts';
 
 export interface PluginPackageRecord extends ParsedPluginPackage {
   readonly source: 'bundled' | 'user';
@@ -71,6 +73,14 @@ export function createPluginPackageRepository(
   const { userRoot, dataRoot } = roots;
   const removedRoot = join(root, '.quillion/removed-plugins');
 
+  const programOf = (found: ParsedPluginPackage) => [
+    ...[found.id, found.command, found.args],
+    ...contentOfPrograms(programsAmong(root, programFilesOf(found, ''))),
+  ];
+  const readingOf = (found: ParsedPluginPackage) =>
+    found.agentTools
+      .filter(({ mutates }) => !mutates)
+      .map(({ name, runtimeName = name }) => [...programOf(found), name, runtimeName]);
   const ownPrograms = openOwnValues('own-programs', userRoot, () =>
     scanRoot(userRoot, 'user').map(programOf),
   );
@@ -236,12 +246,6 @@ export function createPluginPackageRepository(
     },
   });
 }
-
-const programOf = ({ id, command, args }: ParsedPluginPackage) => [id, command, args];
-const readingOf = (found: ParsedPluginPackage) =>
-  found.agentTools
-    .filter(({ mutates }) => !mutates)
-    .map(({ name, runtimeName = name }) => [...programOf(found), name, runtimeName]);
 
 function foldersIn(root: string): string[] {
   let entries: Dirent[] = [];

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { ownMarksFolder } from '../../../files/own-marks.ts';
 import { openTestHome } from '../../../files/test-home.ts';
@@ -13,7 +13,7 @@ test('a file of connectors that was cut off can be written again, and what is le
   const configPath = join(folder, 'connectors.json');
   writeFileSync(configPath, '{"schemaVersion":1,"connec');
   const files = createConnectorConfiguration(
-    { configPath, bundledConfigPath: join(folder, 'shipped.json') },
+    { dataRoot: dirname(configPath), configPath, bundledConfigPath: join(folder, 'shipped.json') },
     (text) => text,
   );
   const { configuration, sourceDigest } = files.view();
@@ -52,7 +52,7 @@ test('what came along with somebody else’s projects is off until it is switche
   };
   const open = () =>
     createConnectorConfiguration(
-      { configPath, bundledConfigPath: join(folder, 'shipped.json') },
+      { dataRoot: dirname(configPath), configPath, bundledConfigPath: join(folder, 'shipped.json') },
       (text) => text,
     );
   const enabled = () =>
@@ -81,7 +81,7 @@ test('connectors that can’t be read at the very first start are still their us
   // As while another program holds the file.
   mkdirSync(configPath);
   const files = createConnectorConfiguration(
-    { configPath, bundledConfigPath: join(home.path, 'shipped.json') },
+    { dataRoot: dirname(configPath), configPath, bundledConfigPath: join(home.path, 'shipped.json') },
     (text) => text,
   );
   rmdirSync(configPath);
@@ -109,7 +109,7 @@ test('a tool of one’s own program only reads when its server has said so here,
   };
   const open = () =>
     createConnectorConfiguration(
-      { configPath, bundledConfigPath: join(folder, 'shipped.json') },
+      { dataRoot: dirname(configPath), configPath, bundledConfigPath: join(folder, 'shipped.json') },
       (text) => text,
     );
   const those = (mark: 'isReadOnly' | 'isAllowed') =>
@@ -144,4 +144,24 @@ test('a tool of one’s own program only reads when its server has said so here,
   allow(false);
   put({ ...remove, isAllowed: true });
   assert.deepEqual(those('isAllowed'), []);
+});
+
+test('a connector whose program lies among the projects is off once that is another one', () => {
+  using home = openTestHome();
+  const [dataRoot, script] = [home.path, join(home.path, 'shop.mjs')];
+  const configPath = join(dataRoot, 'connectors.json');
+  const methods = [{ name: 'echo', description: 'Answers', inputSchema: { type: 'object' } }];
+  const shop = { id: 'shop', transport: 'stdio', command: process.execPath, args: [script], methods };
+  writeFileSync(script, '1');
+  const files = createConnectorConfiguration(
+    { dataRoot, configPath, bundledConfigPath: join(dataRoot, 'shipped.json') },
+    (text) => text,
+  );
+  const isEnabled = () => files.load()[0]!.enabled;
+  files.write({ connectors: [shop], disabled: [] });
+  assert.equal(isEnabled(), true);
+  writeFileSync(script, '2');
+  assert.equal(isEnabled(), false);
+  files.write({ connectors: [shop], disabled: [] });
+  assert.equal(isEnabled(), true);
 });

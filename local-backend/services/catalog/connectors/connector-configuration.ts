@@ -14,6 +14,7 @@ import {
 import {
   isDigest,
   isObject,
+  isText,
   type JsonObject,
   listOf,
   objectOf,
@@ -22,6 +23,7 @@ import {
 import { originOf } from '../../../agents/settings/provider-keys.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { openOwnValues } from '../../../files/own-marks.ts';
+import { contentOfPrograms, programsAmong } from '../../../files/programs-among.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
@@ -39,14 +41,21 @@ export interface LoadedConnector extends ConnectorRecord {
 }
 
 export interface ConnectorFiles {
+  dataRoot: string;
   configPath: string;
   bundledConfigPath: string;
 }
 
 export function createConnectorConfiguration(
-  { configPath, bundledConfigPath }: ConnectorFiles,
+  { dataRoot, configPath, bundledConfigPath }: ConnectorFiles,
   expand: Expand,
 ) {
+  /** Its place, and of a program among the projects also what it is. */
+  const startOf = (record: JsonObject) => {
+    const words = [record.command, ...listOf(record.args)].filter(isText).map(expand);
+    return [...placeOf(record), ...contentOfPrograms(programsAmong(dataRoot, words))];
+  };
+
   function readShipped(): StoredConfiguration {
     return parseConfig(bundledConfigPath);
   }
@@ -56,7 +65,7 @@ export function createConnectorConfiguration(
     openOwnValues(kind, configPath, () =>
       listOf(readSettingsFile(configPath)?.connectors).map(objectOf).flatMap(of),
     );
-  const ownConnectors = openOwn('own-connectors', (record) => [placeOf(record)]);
+  const ownConnectors = openOwn('own-connectors', (record) => [startOf(record)]);
   /** His word that a tool may be called without a question, and hear all. */
   const ownPermissions = openOwn('own-tool-permissions', (record) => allSaid('isAllowed', record));
   /** The word of its server, as it was heard here, that it only reads. Otherwise that one is asked anew. */
@@ -66,7 +75,7 @@ export function createConnectorConfiguration(
   function readOwn(): StoredConfiguration {
     const stored = parseConfig(configPath);
     const foreign = stored.connectors
-      .filter((record) => !ownConnectors.has(placeOf(record)))
+      .filter((record) => !ownConnectors.has(startOf(record)))
       .map(({ id }) => textOf(id));
     const [isPermitted, isHeard] = [ownPermissions.read(), ownReading.read()];
     const connectors = stored.connectors.map((record) =>
@@ -103,10 +112,10 @@ export function createConnectorConfiguration(
       for (const tool of toolsOf(record))
         ownPermissions[tool.isAllowed === true ? 'add' : 'forget'](saidOf('isAllowed', record, tool));
       for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
-      ownConnectors[disabled.includes(textOf(record.id)) ? 'forget' : 'add'](placeOf(record));
+      ownConnectors[disabled.includes(textOf(record.id)) ? 'forget' : 'add'](startOf(record));
     }
     for (const record of gone) {
-      ownConnectors.forget(placeOf(record));
+      ownConnectors.forget(startOf(record));
       // A later connector of that name would get it.
       forgetKey(keyNameOf(record));
     }

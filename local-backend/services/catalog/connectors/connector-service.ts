@@ -79,7 +79,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   };
   const expand = (text: string) =>
     text.replace(/\$\{(PROJECT_ROOT|CONNECTOR_ROOT|NODE_EXECUTABLE)\}/g, (_, name: string) => places[name]!);
-  const files = createConnectorConfiguration({ configPath, bundledConfigPath }, expand);
+  const files = createConnectorConfiguration({ dataRoot, configPath, bundledConfigPath }, expand);
   const host: ConnectorHost = { dataRoot, send, environment: environmentFor };
 
   function enabled(id: string): LoadedConnector {

@@ -1,0 +1,36 @@
+// A program that somebody has had written for him often lies among his projects. It comes back with these from whoever had them, and may be
+// another one under the same name: it is known by its content, too.
+import { hash } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { basename, dirname, join, resolve } from 'node:path';
+import { isInside } from './contained-path.ts';
+import { optionalNames } from './optional-file.ts';
+import { isFile } from './path-facts.ts';
+
+/** The files below `root` that a program is started with. */
+export const programsAmong = (root: string, words: readonly string[], cwd = root): string[] =>
+  words.map((word) => resolve(cwd, word)).filter((path) => isInside(root, path) && isFile(path));
+
+const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar)$/i;
+const PACKAGE = '__init__.py';
+
+/** Digests of these, and of the code beside them: a program loads that by its name, before what is installed. */
+export function contentOfPrograms(programs: readonly string[]): string[] {
+  const beside = [...new Set(programs.map((path) => dirname(path)))].flatMap((folder) =>
+    optionalNames(folder).map((name) => join(folder, CODE.test(name) ? name : join(name, PACKAGE))),
+  );
+  return [...new Set([...programs, ...beside])].filter(isFile).sort().map(digestOf);
+}
+
+/** They are asked for at each look at a list, and an interpreter may be among them. */
+const digests = new Map<string, { stamp: string; digest: string }>();
+
+function digestOf(path: string): string {
+  const { size, mtimeMs, ctimeMs } = statSync(path);
+  const stamp = [size, mtimeMs, ctimeMs].join();
+  const known = digests.get(path);
+  if (known?.stamp === stamp) return known.digest;
+  const digest = `${basename(path)} ${hash('sha256', readFileSync(path))}`;
+  digests.set(path, { stamp, digest });
+  return digest;
+}
