@@ -14,12 +14,22 @@ export const programsAmong = (root: string, words: readonly string[], cwd = root
 const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar)$/i;
 const PACKAGE = '__init__.py';
 
-/** Digests of these, and of the code beside them: a program loads that by its name, before what is installed. */
+/**
+ * Digests of these, and of the code beside them: a program loads that by its name, before what is installed. Further below there may be
+ * very much of it; a folder that was put in the place of the former one is another one all the same.
+ */
 export function contentOfPrograms(programs: readonly string[]): string[] {
-  const beside = [...new Set(programs.map((path) => dirname(path)))].flatMap((folder) =>
+  const folders = [...new Set(programs.map((path) => dirname(path)))].sort();
+  const beside = folders.flatMap((folder) =>
     optionalNames(folder).map((name) => join(folder, CODE.test(name) ? name : join(name, PACKAGE))),
   );
-  return [...new Set([...programs, ...beside])].filter(isFile).sort().map(digestOf);
+  const files = [...new Set([...programs, ...beside])].filter(isFile).sort();
+  return [...folders.map(identityOf), ...files.map(digestOf)];
+}
+
+function identityOf(folder: string): string {
+  const { ino, birthtimeMs } = statSync(folder);
+  return [ino, birthtimeMs].join(' ');
 }
 
 /** They are asked for at each look at a list, and an interpreter may be among them. */
