@@ -367,8 +367,9 @@ test('a picture that a message names by its card is seen in it', async (context)
   const assetId = (await chip!.evaluate((each) => (each as HTMLElement).dataset.reference!)).slice(6);
   await page.locator('.chat-composer [data-reference-remove]').click();
   const size = { width: 320, height: 200 };
-  const data = { title: 'Sea', status: 'idle', assetId, slots: [], currentSlotIndex: 0 };
-  const picture = { id: 'sea', type: 'image', position: { x: 0, y: 0 }, size, data } as const;
+  const data = { title: 'Sea', status: 'idle', slots: [], currentSlotIndex: 0 };
+  const card = { id: 'sea', type: 'image', position: { x: 0, y: 0 }, size, data } as const;
+  const picture = { ...card, data: { ...data, assetId } };
   await changeCanvas(page, () => ({ nodes: [picture], edges: [] }));
   await page.locator('[data-node-id="sea"]').click();
   await page.locator('[data-action-ui-id$="add-to-chat"]').click();
@@ -376,5 +377,10 @@ test('a picture that a message names by its card is seen in it', async (context)
   endpoint.play({ pieces: ['It is the sea.'] });
   await sayInChat(page, 'What is it');
   await seenInChat(page, 'It is the sea.');
+  await page.waitForSelector('.chat-sent img');
+  // As it is now.
+  await changeCanvas(page, () => ({ nodes: [card], edges: [] }));
+  await page.waitForSelector('.chat-sent img', { hidden: true });
+  await changeCanvas(page, () => ({ nodes: [picture], edges: [] }));
   await page.waitForSelector('.chat-sent img');
 });

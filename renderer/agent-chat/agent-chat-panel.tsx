@@ -156,7 +156,7 @@ function OpenThread({ service, chosen, nameOf, isKnown, isLeft, onFork }: OpenTh
     setRetried(prompt.messageId);
   }, [service]);
   return (
-    <CardsBeside value={service.nodes}>
+    <CardsBeside value={service.cards}>
       {messages.length > 0 ? (
         <TurnList
           messages={messages}

@@ -20,6 +20,8 @@ export interface AgentPlace {
   /** The chosen cards, where the canvas is in sight. */
   selectedNodes(): readonly string[];
   nodes(): readonly CanvasNode[];
+  /** Tells whenever they may have changed; answers how to end that. */
+  onNodes(tell: () => void): () => void;
   /** On the canvas, where that is in sight. */
   showNodes(nodeIds: readonly string[]): void;
   /** While it is in sight. */

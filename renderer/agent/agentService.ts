@@ -2,7 +2,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { ComposerReference } from '../../config/contracts/agents/composer-references.ts';
 import { draftOf } from '../../config/contracts/agents/composer-tokens.ts';
-import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { keepCopiesWhenHidden, shareConversations } from '../chat/open-conversations.ts';
 import {
@@ -41,7 +40,7 @@ export interface AgentService extends Thread {
   /** What a message may point at. */
   candidates(): Promise<ComposerReference[]>;
   /** Of the canvas, while that is in sight. */
-  nodes(): readonly CanvasNode[];
+  readonly cards: Pick<AgentPlace, 'nodes' | 'onNodes'>;
   /** Sends what is being written; it stays where it can't be taken. While an answer runs it waits for its turn, or comes next. */
   submit(chosen: ChosenProvider, isNext?: boolean): Promise<boolean>;
   /** Settles when the answer has ended, however it did. Fails when the message was not taken. */
@@ -182,7 +181,7 @@ export function createAgentService(
     saveQueue: waiting.saveQueue,
     sendNow: waiting.sendNow,
     composer,
-    nodes: place.nodes,
+    cards: place,
     candidates: mentionables.candidates,
     submit: answering.submit,
     send: (message: WrittenMessage, chosen: ChosenProvider) => answering.answer(message, chosen),

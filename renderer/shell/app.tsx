@@ -19,6 +19,7 @@ import { showToast } from '../ui/notices/toasts.ts';
 import { createActionRunner } from './action-runner.ts';
 import { AppShell } from './app-shell.tsx';
 import { watchApplicationStartup, watchFrame } from './application-readiness.ts';
+import { followOpenCanvas } from './follow-open-canvas.ts';
 import { keepFrame } from './layout/remembered-frame.ts';
 import { PhoneLayoutLink } from './phone/phone-layout-link.tsx';
 import { createProjectBackups } from './projects/project-backups.ts';
@@ -27,7 +28,7 @@ import { createProjectFiles } from './projects/project-files.ts';
 import { createSidebarOperations } from './sidebar/sidebar-operations.ts';
 import { guardUnsavedWork } from './unsaved-work.ts';
 import { useWorkspacePersistenceHandshake } from './use-workspace-persistence-handshake.ts';
-import { createWorkspace, type Workspace } from './workspace.ts';
+import { createWorkspace } from './workspace.ts';
 
 /** The root of a window's page. */
 export function App({ backend }: { backend: LocalBackend }) {
@@ -116,18 +117,4 @@ function startApplication(backend: LocalBackend) {
     for (const end of stops) end();
   };
   return { appearance, workspace, operations, saving, files, onCanvasLeft: previews.finish, stop };
-}
-
-/** Calls back for each change of the canvas that is open, and whenever another project is. */
-function followOpenCanvas({ open }: Workspace, listener: () => void): () => void {
-  let unfollow = open.getState().canvas.subscribe(listener);
-  const unsubscribe = open.subscribe(({ canvas }) => {
-    unfollow();
-    unfollow = canvas.subscribe(listener);
-    listener();
-  });
-  return () => {
-    unfollow();
-    unsubscribe();
-  };
 }

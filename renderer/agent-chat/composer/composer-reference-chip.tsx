@@ -9,12 +9,12 @@ import {
   Workflow,
   X,
 } from 'lucide-react';
-import { createContext, useContext } from 'react';
+import { createContext, useContext, useSyncExternalStore } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { ComposerReference } from '../../../config/contracts/agents/composer-references.ts';
-import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { AgentPlace } from '../../agent/agent-place.ts';
 import { AssetRowThumbnail } from '../../canvas-view/assets/asset-row-thumbnail.tsx';
 import { useTranslate } from '../../i18n/language.tsx';
 import type { Translate } from '../../i18n/translate.ts';
@@ -50,7 +50,10 @@ export function shownReferenceName(
 const PICTURED = ['image', 'video'] as const;
 
 /** The cards beside a conversation, as they are now. */
-export const CardsBeside = createContext<() => readonly CanvasNode[]>(() => []);
+export const CardsBeside = createContext<Pick<AgentPlace, 'nodes' | 'onNodes'>>({
+  nodes: () => [],
+  onNodes: () => () => {},
+});
 
 /** Its picture where it has one, otherwise the sign of its kind. */
 export function ReferencePicture({
@@ -60,9 +63,11 @@ export function ReferencePicture({
   projectId: string;
   reference: NamedThing;
 }) {
-  const nodes = useContext(CardsBeside)();
+  const { nodes, onNodes } = useContext(CardsBeside);
   const [, own = ''] = /^(?:node|asset):(.*)$/s.exec(id) ?? [];
-  const node = kind === 'canvas-node' ? nodes.find((each) => each.id === own) : undefined;
+  const node = useSyncExternalStore(onNodes, () =>
+    kind === 'canvas-node' ? nodes().find((each) => each.id === own) : undefined,
+  );
   const assetId = kind === 'canvas-node' ? node && currentProjectMediaAssetId(node) : own;
   const named = node?.type ?? (mediaType || kindOfFile({ name: label }));
   const pictured = PICTURED.find((each) => named.startsWith(each));

@@ -9,6 +9,7 @@ import type { CardHostOperations } from '../../canvas-view/cards/canvas-cards.ts
 import { createAgentMedia } from '../../generation/agent-media.ts';
 import { flushPersistenceScope } from '../../persistence/persistence-registry.ts';
 import { readSharedAgentProviderSettings } from '../../settings/agent-provider-settings.ts';
+import { followOpenCanvas } from '../follow-open-canvas.ts';
 import { CANVAS_OPEN_EVENT } from '../projects/canvas-directory.ts';
 import { bringIntoSight } from '../stage/bring-into-sight.ts';
 import type { Workspace } from '../workspace.ts';
@@ -50,6 +51,7 @@ export const createStageAgents = (
       ),
       selectedNodes: () => ownCanvas()?.getState().selection ?? [],
       nodes: () => ownCanvas()?.getDocument().nodes ?? [],
+      onNodes: (tell) => followOpenCanvas(workspace, tell),
       canvasSettings() {
         const canvas = ownCanvas();
         return canvas && objectOf(canvas.getDocument().settings);
