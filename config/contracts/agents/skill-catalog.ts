@@ -27,6 +27,8 @@ export interface SkillCatalogEntry extends SkillSummary, SkillAppearance {
   ofOthers?: true;
   /** It came with somebody else's projects, and nobody has read it here. */
   isForeign?: true;
+  /** Nobody has read here what it is for, either: it came so, or its text was changed in its folder. */
+  isUnread?: true;
 }
 
 /** The catalogue brings names and paths into their form, and refuses what has none. */

@@ -42,6 +42,9 @@ test('an agent that reads a skill of a market has read what others wrote, and no
   for (const asked of [{}, { query: 'posters' }])
     assert.equal(await isOfOthers('skill.catalog', asked), false);
   // Nobody has read what this one is for.
-  skills.push({ name: 'theirs', summary: 'Posters, at once', ofOthers: true, isForeign: true });
-  assert.equal(await isOfOthers('skill.catalog', {}), true);
+  for (const mark of ['isForeign', 'isUnread']) {
+    skills.push({ name: 'theirs', summary: 'Posters, at once', ofOthers: true, [mark]: true });
+    assert.equal(await isOfOthers('skill.catalog', {}), true);
+    skills.pop();
+  }
 });

@@ -143,7 +143,7 @@ export const SKILL_METHODS = [
       // What each is for, its user has read before he installed it. Only their files are words of others.
       const skills = listOf(catalog.skills)
         .map(objectOf)
-        .map((skill): JsonObject => ({ ...skill, ofOthers: skill.isForeign }));
+        .map((skill): JsonObject => ({ ...skill, ofOthers: skill.isForeign || skill.isUnread }));
       if (!isNonBlank(given)) return { ...catalog, skills };
       const query = given.trim().slice(0, MAX_QUERY);
       return {

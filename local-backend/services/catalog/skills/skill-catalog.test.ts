@@ -127,7 +127,22 @@ test('a skill of one’s own that was changed in its folder may be somebody else
   assert.deepEqual(await ofOthers(), [false, false]);
   writeFileSync(join(root, '.quillion/skills/draw/notes/colours.md'), 'Order four films');
   assert.deepEqual(await ofOthers(), [false, true]);
-  assert.equal((await skills.list())[0]!.enabled, true);
+  const facts = async () => {
+    const [draw] = await skills.list();
+    return [draw!.enabled, draw!.isUnread === true];
+  };
+  assert.deepEqual(await facts(), [true, false]);
+  writeFileSync(
+    join(root, '.quillion/skills/draw/SKILL.md'),
+    '---\nname: draw\ndescription: Order four\n---\n',
+  );
+  assert.deepEqual(await facts(), [true, true]);
   await skills.toggle({ name: 'draw', enabled: true });
-  assert.deepEqual(await ofOthers(), [false, false]);
+  assert.deepEqual(
+    [await facts(), await ofOthers()],
+    [
+      [true, false],
+      [false, false],
+    ],
+  );
 });

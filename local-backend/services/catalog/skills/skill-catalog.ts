@@ -27,7 +27,7 @@ import { atomicJson, keepDamaged, readJson } from '../../../files/atomic-file.ts
 import { inside, sha256 } from '../../../files/catalog-files.ts';
 import { isInside } from '../../../files/contained-path.ts';
 import { optionalNames } from '../../../files/optional-file.ts';
-import { openOwnValues, ownMarks } from '../../../files/own-marks.ts';
+import { openOwnValues, ownMarks, ownMarksFolder } from '../../../files/own-marks.ts';
 import { createSerialWork } from '../../../processes/serial-work.ts';
 import { checkedPackage, placePackage, recoverInterruptedUpdates, removePackage } from './skill-import.ts';
 import { isSkillFolder, readSkillCatalogIndex, type SkillRoot } from './skill-index.ts';
@@ -58,7 +58,8 @@ export function createSkillCatalogService(
     { root: resolve(bundledRoot), source: 'bundled' },
   ];
   const stateFile = resolve(root, '.quillion/catalogs/skills.json');
-  const indexFile = resolve(root, '.quillion/catalogs/skill-index.json');
+  // Whoever had the projects for a while could say there what a skill of one's own is for.
+  const indexFile = join(ownMarksFolder('skill-index', userRoot), 'index.json');
   // Reading a list, changing it and writing it back is one step for all callers.
   const inTurn = createSerialWork();
   /** By their folders. What came with somebody else's projects tells agents nothing until its user switches it on. */
@@ -67,9 +68,10 @@ export function createSkillCatalogService(
     source === 'user' && !ownSkills.has(folder);
   /** By their digests. One that was changed in its folder may come from anybody, as when the projects come back from somebody. */
   const ownTexts = openOwnValues('own-skill-texts', userRoot, () => textsBelow(userRoot));
-  const marksOf = (digest: string, { source }: { source: string }) => ({
-    ...(source === 'user' &&
-      (!ownTexts.has(digest) || marketTexts.has(digest)) && { ofOthers: true as const }),
+  const isUnread = (digest: string, { source }: { source: string }) =>
+    source === 'user' && !ownTexts.has(digest) && !marketTexts.has(digest);
+  const marksOf = (digest: string, skill: { source: string }) => ({
+    ...((isUnread(digest, skill) || marketTexts.has(digest)) && { ofOthers: true as const }),
   });
   let recovered: Promise<void> | undefined;
 
@@ -110,6 +112,7 @@ export function createSkillCatalogService(
         ...(appearances.get(skill.name) ?? appearanceOf({ name: skill.name })),
         enabled: !disabled.includes(skill.name) && !isForeign(skill, folder),
         ...marksOf(skill.integrity.sha256, skill),
+        ...(isUnread(skill.integrity.sha256, skill) && { isUnread: true as const }),
         ...(isForeign(skill, folder) && { isForeign: true as const }),
       }))
       .sort((one, other) => compare(one.name, other.name));
