@@ -31,7 +31,7 @@ function* memberOperations(stored: CanvasDocument, next: CanvasDocument): Genera
   }
 }
 
-/** Each operation reckons with the ones before it. A list in another order is sent whole. */
+/** Each operation reckons with the ones before it. An entry that has another place among the others is taken out and put in there. */
 function listOperations<T extends Entry>(stored: T[], next: T[], path: string): CanonicalPatchOperation[] {
   if (stored === next) return [];
   if (sameOrder(stored, next)) {
@@ -41,22 +41,39 @@ function listOperations<T extends Entry>(stored: T[], next: T[], path: string): 
         : { op: 'replace' as const, path: `${path}/${index}`, value },
     );
   }
-  const wanted = new Set(next.map(({ id }) => id));
-  const known = new Set(stored.map(({ id }) => id));
+  const places = new Map(stored.map(({ id }, index) => [id, index]));
+  const isNamedTwice = places.size < stored.length || new Set(next.map(({ id }) => id)).size < next.length;
+  if (isNamedTwice) return [{ op: 'replace', path, value: next }];
+  const kept = longestRise(next.flatMap(({ id }) => places.get(id) ?? []));
   const operations: CanonicalPatchOperation[] = [];
   for (let index = stored.length - 1; index >= 0; index -= 1) {
-    if (!wanted.has(stored[index]!.id)) operations.push({ op: 'remove', path: `${path}/${index}` });
+    if (!kept.has(index)) operations.push({ op: 'remove', path: `${path}/${index}` });
   }
-  const kept = stored.filter(({ id }) => wanted.has(id)).values();
-  for (const [index, entry] of next.entries()) {
-    const operation = { path: `${path}/${index}`, value: entry };
-    if (!known.has(entry.id)) {
-      operations.push({ op: 'add', ...operation });
-      continue;
-    }
-    const old = kept.next().value;
-    if (old?.id !== entry.id) return [{ op: 'replace', path, value: next }];
-    if (!sameCanvasValue(old, entry)) operations.push({ op: 'replace', ...operation });
+  for (const [index, value] of next.entries()) {
+    const place = places.get(value.id) ?? -1;
+    const operation = { path: `${path}/${index}`, value };
+    if (!kept.has(place)) operations.push({ op: 'add', ...operation });
+    else if (!sameCanvasValue(stored[place], value)) operations.push({ op: 'replace', ...operation });
   }
   return operations;
+}
+
+/** As many of the numbers as possible that stand in rising order. */
+function longestRise(numbers: readonly number[]): Set<number> {
+  /** By length, where the rise ends that ends lowest. */
+  const ends: number[] = [];
+  const before: (number | undefined)[] = [];
+  for (const [index, number] of numbers.entries()) {
+    let [low, high] = [0, ends.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (numbers[ends[middle]!]! < number) low = middle + 1;
+      else high = middle;
+    }
+    before.push(ends[low - 1]);
+    ends[low] = index;
+  }
+  const rise = new Set<number>();
+  for (let index = ends.at(-1); index !== undefined; index = before[index]) rise.add(numbers[index]!);
+  return rise;
 }

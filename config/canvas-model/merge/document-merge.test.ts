@@ -271,7 +271,10 @@ test('a patch turns the stored document into the local one, and names only what 
   const changes: [CanvasDocument, number][] = [
     [{ ...stored, nodes: nodes.with(3, node('n3', 9)) }, 1],
     [{ ...stored, nodes: [node('group'), ...nodes.slice(0, 4), ...nodes.slice(6)], edges: [] }, 5],
+    // Two cards that come to lie over the others.
+    [{ ...stored, nodes: [...nodes.slice(0, 4), ...nodes.slice(6), node('n5', 9), nodes[4]!] }, 4],
     [{ ...stored, nodes: nodes.toReversed() }, 1],
+    [{ ...stored, edges: [link('n0', 'n1'), link('n0', 'n1')] }, 1],
     [{ ...stored, nodes: nodes.map(({ id }) => node(id, 1)), viewport: { x: 9, y: 9, zoom: 2 } }, 1],
     [{ nodes, edges: stored.edges, 'a/b~c': 1 }, 3],
   ];
