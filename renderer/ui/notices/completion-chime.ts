@@ -9,6 +9,9 @@ const TONES = [
   { at: 0.16, frequency: 1174.66 },
 ];
 
+/** Without a press. Making the context holds the page up for a fifth of a second, which nobody wants as the answer to one. */
+const QUIET_MS = 2000;
+
 /** Two short notes. The audio context runs only while they sound. */
 export function createCompletionChime(
   createContext: () => AudioContext | undefined = () =>
@@ -44,8 +47,8 @@ export function createCompletionChime(
     },
 
     installCompletionAudioUnlock(isSoundEnabled) {
-      const unlock = async () => {
-        if (unlocked || !isSoundEnabled()) return;
+      let quiet: ReturnType<typeof setTimeout> | undefined;
+      const open = async () => {
         try {
           const audio = sharedContext();
           await audio.resume();
@@ -55,11 +58,19 @@ export function createCompletionChime(
           // The next gesture tries again.
         }
       };
+      const unlock = () => {
+        if (unlocked || !isSoundEnabled()) return;
+        clearTimeout(quiet);
+        // Where only a press may begin a sound, the next one does.
+        if (context) void open();
+        else quiet = setTimeout(open, QUIET_MS);
+      };
       window.addEventListener('pointerdown', unlock, { passive: true });
       window.addEventListener('keydown', unlock);
       return () => {
         window.removeEventListener('pointerdown', unlock);
         window.removeEventListener('keydown', unlock);
+        clearTimeout(quiet);
         context?.close().catch(() => undefined);
         context = undefined;
         unlocked = false;
