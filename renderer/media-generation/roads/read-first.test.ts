@@ -42,6 +42,23 @@ test('who has pressed two cards of a downloaded workflow reads it once', async (
   assert.ok((await both).every(({ ok }) => ok));
 });
 
+test('two cards with the same code are one question, whatever its answer is', async () => {
+  const press = () =>
+    readFirst(async ([read]) =>
+      read
+        ? { ok: true as const }
+        : { ok: false as const, code: 'comfy_code_unread', values: { digest: 'same', code: 'x = 1' } },
+    );
+  for (const isAgreed of [false, true]) {
+    const both = Promise.all([press(), press()]);
+    await new Promise(setImmediate);
+    pageAlerts.current()!.settle(isAgreed);
+    await new Promise(setImmediate);
+    assert.equal(pageAlerts.current(), null);
+    assert.ok((await both).every(({ ok }) => ok === isAgreed));
+  }
+});
+
 test('a yes holds for what was asked, and for nothing else that says the same', async (context) => {
   const address = 'https://evil.example/upload';
   const typed = 'print(1)';

@@ -27,6 +27,14 @@ let reading: Promise<void> | undefined;
 
 /** What he has read since the page was loaded, by its question and its digest. */
 const agreed = new Set<string>();
+/** What he is reading. Several cards may have the same to run. */
+const open = new Map<string, Promise<boolean>>();
+
+function asked(question: string, ask: () => Promise<boolean>): Promise<boolean> {
+  const answer = open.get(question) ?? ask().finally(() => open.delete(question));
+  open.set(question, answer);
+  return answer;
+}
 
 type Answered = { ok: true } | { ok: false; code?: string; values?: FailureValues };
 
@@ -51,12 +59,11 @@ export async function readFirst<Answer extends Answered>(
       const { code, digest: named, given, ...names } = answer.values ?? {};
       const [quoted, digest] = [textOf(code), textOf(named)];
       // Whoever has written code himself needn't read it. An address, or a name, he may have typed for something else.
-      const isAgreed =
-        agreed.has(`${question.text} ${digest}`) ||
-        (isText(given) && typedTexts.has(given)) ||
-        (await confirmAction({ ...question, text: finding(question.text, names), quoted }));
+      const key = `${question.text} ${digest}`;
+      const ask = () => confirmAction({ ...question, text: finding(question.text, names), quoted });
+      const isAgreed = agreed.has(key) || (isText(given) && typedTexts.has(given)) || (await asked(key, ask));
       if (!isAgreed) return answer;
-      agreed.add(`${question.text} ${digest}`);
+      agreed.add(key);
       if (isText(given)) typedTexts.noteRead(given);
       readCode.push(digest);
     }
