@@ -5,7 +5,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
 import { optionalNames } from './optional-file.ts';
-import { isFile } from './path-facts.ts';
+import { isFile, isFolder } from './path-facts.ts';
 
 /** The files below `root` that a program is started with. */
 export const programsAmong = (root: string, words: readonly string[], cwd = root): string[] =>
@@ -15,11 +15,13 @@ const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|
 const PACKAGE = '__init__.py';
 
 /**
- * Digests of these, and of the code beside them: a program loads that by its name, before what is installed. Further below there may be
- * very much of it; a folder that was put in the place of the former one is another one all the same.
+ * Digests of these, and of the code beside them or in the folder where they start: a program loads that by its name, before what is
+ * installed. Further below there may be very much of it; a folder that was put in the place of the former one is another one all the same.
  */
-export function contentOfPrograms(programs: readonly string[]): string[] {
-  const folders = [...new Set(programs.map((path) => dirname(path)))].sort();
+export function contentOfPrograms(root: string, words: readonly string[], cwd?: string): string[] {
+  const programs = programsAmong(root, words, cwd);
+  const start = cwd !== undefined && isInside(root, cwd) && isFolder(cwd) ? [cwd] : [];
+  const folders = [...new Set([...programs.map((path) => dirname(path)), ...start])].sort();
   const beside = folders.flatMap((folder) =>
     optionalNames(folder).map((name) => join(folder, CODE.test(name) ? name : join(name, PACKAGE))),
   );

@@ -56,12 +56,11 @@ export function createModelAdapterRegistry(
   const adapterRoot = resolve(projectRoot, '.quillion', 'model-adapters');
   mkdirSync(adapterRoot, { recursive: true });
   const readOwn = () => readAdapterDeclarations(adapterRoot, resources.workerRoot, '.adapter.json');
-  const programsOf = (runtime: AdapterRuntime) =>
-    runtime.transport === 'stdio-json'
-      ? programsAmong(resolve(projectRoot), [runtime.command, ...runtime.args], runtime.cwd)
-      : [];
+  const wordsOf = (runtime: AdapterRuntime) =>
+    runtime.transport === 'stdio-json' ? [runtime.command, ...runtime.args] : [];
+  const placeOf = (runtime: AdapterRuntime) => ('cwd' in runtime ? runtime.cwd : undefined);
   const markOf = ({ runtime }: AdapterManifest): string => {
-    const content = contentOfPrograms(programsOf(runtime));
+    const content = contentOfPrograms(resolve(projectRoot), wordsOf(runtime), placeOf(runtime));
     return hash('sha256', JSON.stringify(content.length > 0 ? [runtime, content] : runtime));
   };
   const ownPrograms = openOwnMarks('own-adapters', adapterRoot, () => readOwn().accepted.map(markOf));
@@ -178,7 +177,8 @@ export function createModelAdapterRegistry(
     /** Its program starts only once its user has read what it is. */
     requireRead({ label: model, runtime, unread: digest }: AdapterManifest, read?: readonly unknown[]): void {
       if (digest !== undefined) {
-        const texts = programsOf(runtime).map((path) => smallTextOf(path, LONGEST_PROGRAM));
+        const programs = programsAmong(resolve(projectRoot), wordsOf(runtime), placeOf(runtime));
+        const texts = programs.map((path) => smallTextOf(path, LONGEST_PROGRAM));
         const code = [startedBy(runtime), ...texts].filter(isNonBlank).join('\n\n');
         requireReadProgram(ownPrograms, { model, digest, code }, read);
       }

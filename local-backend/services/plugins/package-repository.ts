@@ -25,7 +25,7 @@ import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
-import { contentOfPrograms, programsAmong } from '../../files/programs-among.ts';
+import { contentOfPrograms } from '../../files/programs-among.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import {
   folderTime,
@@ -75,7 +75,7 @@ export function createPluginPackageRepository(
 
   const programOf = (found: ParsedPluginPackage) => [
     ...[found.id, found.command, found.args],
-    ...contentOfPrograms(programsAmong(root, programFilesOf(found, ''))),
+    ...contentOfPrograms(root, programFilesOf(found, ''), found.rootDirectory),
   ];
   const readingOf = (found: ParsedPluginPackage) =>
     found.agentTools

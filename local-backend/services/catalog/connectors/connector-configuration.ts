@@ -23,7 +23,7 @@ import {
 import { originOf } from '../../../agents/settings/provider-keys.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { openOwnValues } from '../../../files/own-marks.ts';
-import { contentOfPrograms, programsAmong } from '../../../files/programs-among.ts';
+import { contentOfPrograms } from '../../../files/programs-among.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
@@ -53,7 +53,7 @@ export function createConnectorConfiguration(
   /** Its place, and of a program among the projects also what it is. */
   const startOf = (record: JsonObject) => {
     const words = [record.command, ...listOf(record.args)].filter(isText).map(expand);
-    return [...placeOf(record), ...contentOfPrograms(programsAmong(dataRoot, words))];
+    return [...placeOf(record), ...contentOfPrograms(dataRoot, words)];
   };
 
   function readShipped(): StoredConfiguration {
