@@ -13,7 +13,7 @@ import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { card, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
-import { changeCanvas, nodesOf } from './stored-edit.ts';
+import { changeCanvas, type EditAnswer, nodesOf, openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const options = {
@@ -79,17 +79,17 @@ const outcomeOf = (action: Action, nodeId: string, payload: object): Promise<str
   );
 
 /** As anybody could with the pairing of the phone. */
-const writeOnPhone = (nodeId: string, data: object) =>
-  hand.evaluate(
-    async (id, changed) => {
-      const { projectOpen, canvasUpdateNode } = window.localBackend!;
-      const place = { projectId: 'default', canvasId: 'default' };
-      const { revision, document } = await projectOpen!(place);
-      const patch = { data: { ...document.nodes.find((node) => node.id === id)!.data, ...changed } };
-      return canvasUpdateNode!({ ...place, expectedRevision: revision, nodeId: id, patch });
+const writeOnPhone = (nodeId: string, changed: object) =>
+  storeEdit(
+    () => openedProject(hand),
+    ({ projectId, revision: expectedRevision, document }) => {
+      const { data } = document.nodes.find(({ id }) => id === nodeId)!;
+      const edit = { projectId, expectedRevision, nodeId, patch: { data: { ...data, ...changed } } };
+      return hand.evaluate(
+        (asked) => window.localBackend!.canvasUpdateNode!(asked) as Promise<EditAnswer>,
+        edit,
+      );
     },
-    nodeId,
-    data,
   );
 
 test('code runs from the phone once its user has run it on the computer', options, async () => {
@@ -160,10 +160,7 @@ test('code runs from the phone once its user has run it on the computer', option
   await until(async () => (await nodesOf(desktop)).length > 2, 'its picture');
   assert.equal(await refusalOf('comfy-node-run', 'tool'), 'done');
 
-  const { ok } = (await writeOnPhone('tool', { comfyNodeInputs: { code: writes('stranger') } })) as {
-    ok: boolean;
-  };
-  assert.ok(ok);
+  await writeOnPhone('tool', { comfyNodeInputs: { code: writes('stranger') } });
   assert.equal(await refusalOf('comfy-node-run', 'tool'), REFUSED);
   await takeUpCard(hand, 'tool');
   await hand.locator('.mobile-card [data-action-ui-id="canvas.comfy-node.run"]:enabled').click();
