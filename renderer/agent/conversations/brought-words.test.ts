@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import { createStore } from 'zustand/vanilla';
 import { textToken } from '../../../config/contracts/agents/composer-tokens.ts';
 import { testBackend } from '../../backend/test-backend.ts';
+import { isPutInHere, putIn, putIntoMessage } from '../../chat/put-in.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
 import { withoutPasted } from '../../chat/user-writing.ts';
 import { noteBroughtWords } from './brought-words.ts';
@@ -44,4 +45,18 @@ test('what somebody’s project has left to be sent isn’t said by who sends it
   assert.deepEqual(await kept(false), [true, true, true, true]);
   // Its user has left it there himself, or has asked it.
   assert.deepEqual(await kept(true, [text!, '', draft!]), [true, false, true, true]);
+});
+
+test('what a press on the computer has put into a message is folded away on its phone, unless it may be somebody’s', async () => {
+  openTypingPage();
+  const draft = putIn('Drawing', '{"layers":[]}');
+  const [added] = putIntoMessage(draft);
+  const state = createStore(() => ({ conversation: { id: 'talk', projectId: 'film', draft, messages: [] } }));
+  const conversation = { id: 'talk', state } as unknown as AgentConversationStore;
+  for (const isOfOthers of [true, false]) {
+    openTypingPage();
+    const backend = testBackend({ projectHoldsWordsOfOthers: async () => isOfOthers });
+    await noteBroughtWords(conversation, 'film', backend);
+    assert.equal(isPutInHere(added!), !isOfOthers);
+  }
 });

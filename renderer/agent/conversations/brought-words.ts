@@ -3,7 +3,8 @@
 import { draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
 import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { noteBrought } from '../../chat/user-writing.ts';
+import { putIntoMessage } from '../../chat/put-in.ts';
+import { noteAdded, noteBrought } from '../../chat/user-writing.ts';
 import { retryPromptOf } from '../answers/retry-prompt.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import { allQueue } from './message-queue.ts';
@@ -21,7 +22,11 @@ export async function noteBroughtWords(
   const again = retryPromptOf(conversation.messages);
   const texts = [textOf(conversation.draft), again ? draftOf(again.tokens) : ''].filter(isNonBlank);
   if (texts.length + waiting.length === 0) return;
-  if (!(await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true))) return;
+  if (!(await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true))) {
+    // Pressed on the computer, and read on its phone.
+    for (const { text } of texts.flatMap(putIntoMessage)) noteAdded(text);
+    return;
+  }
   for (const item of waiting) {
     if (!(await isBegunHere(backend, projectId, id, item.id).catch(() => false))) texts.push(item.text);
   }
