@@ -28,7 +28,7 @@ async function answerHost(): Promise<void> {
 /** It stands by itself: whatever the rest of the page is made of may be what failed. */
 export function PageFailure() {
   useEffect(() => {
-    void answerHost().catch(() => {});
+    void answerHost().catch((error) => console.error('[page] the desktop could not be answered', error));
   }, []);
   const { lang, classList } = document.documentElement;
   const [title, text, reload] = lang.startsWith('en')
