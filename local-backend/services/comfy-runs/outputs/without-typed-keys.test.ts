@@ -4,6 +4,7 @@ import { hash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { crc32 } from 'node:zlib';
 import { chunk, createTestMedia } from '../../../media/test-media.ts';
 import { blankKeys, withoutTypedKeys } from './without-typed-keys.ts';
 
@@ -60,6 +61,23 @@ test('it is taken out of a large film, too', async (context) => {
   const kept = readFileSync(absolutePath);
   assert.deepEqual([kept.includes(KEY), kept.includes('a fox')], [false, true]);
   assert.deepEqual([sha256, size], [hash('sha256', kept), film.length]);
+});
+
+test('where a large picture notes its workflow at the end, each of its parts still adds up', async (context) => {
+  const media = createTestMedia(context);
+  const noise = ['-f', 'lavfi', '-i', 'color=gray:s=2000x1800,noise=alls=100', '-frames:v', '1'];
+  const path = media.make('large.png', ...noise, '-pix_fmt', 'rgb24');
+  const plain = readFileSync(path);
+  const note = chunk('tEXt', Buffer.from(`prompt\0${prompt}`));
+  const made = Buffer.concat([plain.subarray(0, -12), note, plain.subarray(-12)]);
+  assert.ok(made.length > 9_000_000);
+  writeFileSync(path, made);
+  const staged = { path, absolutePath: path, size: made.length, sha256: '', header: made.subarray(0, 32) };
+  await withoutTypedKeys(staged);
+  const kept = readFileSync(path);
+  assert.deepEqual([kept.includes(KEY), kept.includes('a fox')], [false, true]);
+  const part = kept.subarray(-12 - note.length + 4, -16);
+  assert.equal(kept.readUInt32BE(kept.length - 16), crc32(part));
 });
 
 test('nor does a sound, which can still be heard', (context) => {

@@ -1,6 +1,6 @@
 // ComfyUI writes into its results how they were made, with all that stands in the nodes. Who shows a picture to others would give
 // them the key that he has typed there. The rest stays: ComfyUI makes the workflow anew from it.
-import { open } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
 import { crc32 } from 'node:zlib';
 import { isSecretName, isSecretText } from '../../../../config/contracts/values/secret-texts.ts';
 import { oggPages } from '../../../assets/ogg-pages.ts';
@@ -17,27 +17,46 @@ const MEMBER = /(?<!\\)(\\{0,7}")([\w -]{1,100})\1\s{0,9}:\s{0,9}\1([^"\\]{0,999
 
 export async function withoutTypedKeys(staged: StagedOutput): Promise<StagedOutput> {
   const { absolutePath, size } = staged;
+  const header = Buffer.from(staged.header);
   let isFound = false;
   const file = await open(absolutePath, 'r+');
   try {
-    for (const start of new Set([0, Math.max(0, size - NOTED_BYTES)])) {
-      const bytes = Buffer.alloc(Math.min(size, NOTED_BYTES));
+    const look = async (start: number, blank: (bytes: Buffer) => boolean) => {
+      const bytes = Buffer.alloc(Math.max(0, Math.min(size - start, NOTED_BYTES)));
       await file.read(bytes, 0, bytes.length, start);
-      if (!blankKeys(bytes)) continue;
+      if (!blank(bytes)) return;
       await file.write(bytes, 0, bytes.length, start);
       isFound = true;
-    }
+    };
+    await look(0, blankKeys);
+    const end = size - NOTED_BYTES;
+    if (end > 0 && begins(header, PNG_START))
+      await look(await nextPngPart(file, end), (bytes) => blankInParts(pngNotes(bytes, 0)));
+    // An Ogg notes nothing at its end.
+    else if (end > 0 && !begins(header, OGG_START)) await look(end, blankIn);
   } finally {
     await file.close();
   }
   return isFound ? { ...staged, ...(await hashInBlocks(absolutePath)) } : staged;
 }
 
+/** The first one that begins there or behind. Only from the beginning on does each part tell where the next one is. */
+async function nextPngPart(file: FileHandle, place: number): Promise<number> {
+  const length = Buffer.alloc(4);
+  let at = PNG_START.length;
+  while (at < place) {
+    await file.read(length, 0, length.length, at);
+    at += 12 + length.readUInt32BE();
+  }
+  return at;
+}
+
+const begins = (bytes: Buffer, text: string): boolean => bytes.toString('latin1', 0, text.length) === text;
+
 /** In place, so that nothing moves. Answers whether there was one. */
 export function blankKeys(bytes: Buffer): boolean {
-  const begins = (text: string) => bytes.toString('latin1', 0, text.length) === text;
-  if (begins(PNG_START)) return blankInParts(pngNotes(bytes));
-  return begins(OGG_START) ? blankInParts(oggPages(bytes)) : blankIn(bytes);
+  if (begins(bytes, PNG_START)) return blankInParts(pngNotes(bytes, PNG_START.length));
+  return begins(bytes, OGG_START) ? blankInParts(oggPages(bytes)) : blankIn(bytes);
 }
 
 /** Some formats note for each part a number that is made of all its bytes. Programs pass over a part, or refuse it, where it is wrong. */
@@ -56,8 +75,8 @@ function blankInParts(parts: Iterable<Part>): boolean {
   return isFound;
 }
 
-function* pngNotes(bytes: Buffer): Generator<Part> {
-  for (let at = PNG_START.length; at + 12 <= bytes.length; ) {
+function* pngNotes(bytes: Buffer, from: number): Generator<Part> {
+  for (let at = from; at + 12 <= bytes.length; ) {
     const end = at + 8 + bytes.readUInt32BE(at);
     if (end + 4 > bytes.length) return;
     const content = bytes.subarray(at + 4, end);
