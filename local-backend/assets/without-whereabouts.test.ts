@@ -7,6 +7,19 @@ import { chunk, createTestMedia } from '../media/test-media.ts';
 import { withoutWhereabouts } from './without-whereabouts.ts';
 
 const PLACE = '+52.5200+013.4050/';
+/** With the notes of a camera, and those of a program. */
+const NOTED_AVIF = [
+  'AAAAIGZ0eXBhdmlmAAAAAGF2aWZtaWYxbWlhZk1BMUEAAAF7bWV0YQAAAAAAAAAvaGRscgAAAAAAAAAAcGljdAAAAAAAAAAAAAAA',
+  'AFBpY3R1cmVIYW5kbGVyAAAAAA5waXRtAAAAAAABAAAAOmlsb2MAAAAARAAAAwABAAAAAQAAAmYAAAB9AAIAAAABAAABowAAADgA',
+  'AwAAAAEAAAHbAAAAiwAAAGZpaW5mAAAAAAADAAAAGmluZmUCAAAAAAEAAGF2MDFDb2xvcgAAAAAVaW5mZQIAAAEAAgAARXhpZgAA',
+  'AAApaW5mZQIAAAEAAwAAbWltZQBhcHBsaWNhdGlvbi9yZGYreG1sAAAAAChpcmVmAAAAAAAAAA5jZHNjAAIAAQABAAAADmNkc2MA',
+  'AwABAAEAAABqaXBycAAAAEtpcGNvAAAAFGlzcGUAAAAAAAAAIAAAACAAAAAQcGl4aQAAAAADCAgIAAAADGF2MUOBIAAAAAAAE2Nv',
+  'bHJuY2x4AAIAAgAAgAAAABdpcG1hAAAAAAAAAAEAAQQBAoMEAAABSG1kYXQAAAAGRXhpZgAATU0AKgAAAAgAAQEOAAIAAAATAAAA',
+  'GgAAAAArNTIuNTIwMCswMTMuNDA1MC8AADw/eHBhY2tldCBiZWdpbj0n77u/JyBpZD0nVzVNME1wQ2VoaUh6cmVTek5UY3prYzlk',
+  'Jz8+Cjx4OnhtcG1ldGEgeG1sbnM6eD0nYWRvYmU6bnM6bWV0YS8nPis1Mi41MjAwKzAxMy40MDUwLzwveDp4bXBtZXRhPjw/eHBh',
+  'Y2tldCBlbmQ9J3cnPz4KDCAAAAIn/n/80BDQAjJtFAA/4AAAsA0AgBUYNs5ntpVIo41N1ubCCoKX/5xvez8wHZ8FjQYbL9sKi1y1',
+  'XJ+jCdVFkPpD+aNsOWhJdJSTPp5HUN11si1o8s1GU8vv771KQqxLmUYxxb1vm5JGCwsoWZ+0z9CJbKFkqjPJKA==',
+].join('');
 
 test('a photo or film that leaves says nothing of where it was taken, and looks the same', (t) => {
   const media = createTestMedia(t);
@@ -60,6 +73,7 @@ test('a photo or film that leaves says nothing of where it was taken, and looks 
     'phone.jpg': ofPhone,
     'made.png': Buffer.concat([png.subarray(0, 33), texts, png.subarray(33)]),
     'phone.webp': larger,
+    'phone.avif': Buffer.from(NOTED_AVIF, 'base64'),
     'phone.mp4': read(located),
     'drone.mp4': read(ofDrone),
     'spoken.m4a': recorded('memo.m4a'),

@@ -1,7 +1,9 @@
 // What a phone or a program has noted in a picture or film besides what one sees: where and when it was taken, with which device, by
 // which words it was made. Who has a service work on it shows it the picture, not his address. Only how it is held stays.
 import { crc32 } from 'node:zlib';
+import { type Box, boxesIn, contentOf, type Piece } from './file-boxes.ts';
 import { orientationIn } from './photo-turn.ts';
+import { notesOfPhoto } from './picture-items.ts';
 import { flac, matroska, ogg } from './sound-notes.ts';
 
 const EXIF = 'Exif\0\0';
@@ -129,44 +131,39 @@ function withoutEarlierNotes(bytes: Buffer): Buffer {
   return bytes.toString('latin1', last, last + 3) === 'TAG' ? bytes.subarray(0, last) : bytes;
 }
 
-interface Box {
-  name: string;
-  /** Where its name stands. */
-  at: number;
-  content: Buffer;
-}
-
-function* boxesIn(bytes: Buffer): Generator<Box> {
-  for (let at = 0; at + 8 <= bytes.length; ) {
-    const size = bytes.readUInt32BE(at);
-    const isLarge = size === 1 && at + 16 <= bytes.length;
-    const length = isLarge ? Number(bytes.readBigUInt64BE(at + 8)) : size || bytes.length - at;
-    if (length < 8) return;
-    const content = bytes.subarray(at + (isLarge ? 16 : 8), at + length);
-    yield { name: bytes.toString('latin1', at + 4, at + 8), at: at + 4, content };
-    at += length;
-  }
-}
-
 function film(bytes: Buffer): Buffer {
   const hidden: Piece[] = [];
   for (const box of boxesIn(bytes)) {
     // What a picture calls "meta" says where its pixels are.
     const isOfPicture = box.name === 'meta' && handlerIn(box.content.subarray(4)) === 'pict';
-    if (!isOfPicture) forget(bytes, box);
+    if (isOfPicture) forgetPieces(bytes, notesOfPhoto(bytes, box.content), keepTurnOfItem);
+    else forget(bytes, box);
     if (box.name !== 'moov') continue;
     for (const part of boxesIn(box.content)) {
       forget(box.content, part);
       if (part.name === 'trak') for (const piece of hiddenIn(part.content)) hidden.push(piece);
     }
   }
-  // A film may name the same bytes any number of times.
+  forgetPieces(bytes, hidden, (piece) => piece.fill(0));
+  return bytes;
+}
+
+/** A file may name the same bytes any number of times. */
+function forgetPieces(bytes: Buffer, pieces: readonly Piece[], each: (piece: Buffer) => void): void {
   let done = 0;
-  for (const { start, length } of hidden.sort((one, other) => one.start - other.start)) {
-    bytes.subarray(Math.max(start, done), start + length).fill(0);
+  for (const { start, length } of pieces.toSorted((one, other) => one.start - other.start)) {
+    each(bytes.subarray(Math.max(start, done), Math.max(start + length, done)));
     done = Math.max(done, start + length);
   }
-  return bytes;
+}
+
+/** Such a photo says elsewhere how it is held, but not each program looks there. What is no such note is only emptied. */
+function keepTurnOfItem(item: Buffer): void {
+  const start = item.length > 4 ? 4 + item.readUInt32BE() : item.length;
+  if (/^(?:II|MM)/.test(item.toString('latin1', start, start + 2))) {
+    item.subarray(4, start).fill(0);
+    keepTurn(item.subarray(start));
+  } else item.fill(' ');
 }
 
 /** Players pass over what is called free. */
@@ -189,15 +186,7 @@ function* hiddenIn(content: Buffer): Generator<Piece> {
   }
 }
 
-const contentOf = (bytes: Buffer, name: string): Buffer =>
-  boxesIn(bytes).find((box) => box.name === name)?.content ?? Buffer.alloc(0);
-
 const handlerIn = (bytes: Buffer): string => contentOf(bytes, 'hdlr').toString('latin1', 8, 12);
-
-interface Piece {
-  start: number;
-  length: number;
-}
 
 /** Where in the file the moments of a track lie: so many in each piece, as one list says, and each as long as another one does. */
 function* piecesOf(table: Buffer): Generator<Piece> {
