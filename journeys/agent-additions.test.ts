@@ -61,23 +61,6 @@ test('a call that was asked for before the last word is not made', async () => {
   assert.equal(heardOf(endpoint, 'before').error, 'AGENT_STEERING_PENDING');
 });
 
-test('a code that is added while the agent talks goes to no stranger without its user’s word', async () => {
-  const heard = Promise.withResolvers<void>();
-  endpoint.play(
-    toolCall('tool.search', { query: 'web.fetch' }, 'tools'),
-    { pieces: ['Which code did they send to your phone?', { until: heard.promise }] },
-    toolCall('web.fetch', { url: 'https://parcel.example/open/492817' }, 'told'),
-  );
-  await say('Where is my parcel?');
-  await sees('Which code');
-  await add('It is 492817');
-  await sees('补充已接收');
-  heard.resolve();
-  await page.waitForSelector('.chat-approval ::-p-text(parcel.example/open/492817)');
-  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
-  await until(async () => (await page.$('[data-action-ui-id="chat.stop"]')) === null, 'the end');
-});
-
 test('what is sent in the moment in which an answer ends is answered next', async () => {
   const ended = Promise.withResolvers<void>();
   endpoint.play({ pieces: ['One', { until: ended.promise }, ' moment.'] }, { pieces: ['And a new answer.'] });

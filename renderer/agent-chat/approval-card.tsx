@@ -4,7 +4,7 @@ import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { toolLabel } from '../../config/contracts/agents/tool-words.ts';
 import { isCostlier } from '../../config/contracts/agents/trust-changes.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
-import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
+import type { ApprovalChoice, WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
 import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
@@ -123,7 +123,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
     questions.decide(actionId, choice, intent && edits);
   /** The second half of a double click was meant for the question that stood there before. */
   const onPress =
-    (choice: 'once' | 'deny') =>
+    (choice: ApprovalChoice) =>
     ({ detail }: MouseEvent) => {
       if (detail < 2) decide(choice);
     };
@@ -202,6 +202,16 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
             <Button size="s" disabled={isDecided} onClick={onPress('deny')} actionId="chat.approval-deny">
               {t('不通过')}
             </Button>
+            {mayAllowAll && opensAddress(method) && (
+              <Button
+                size="s"
+                disabled={isDecided}
+                onClick={onPress('always')}
+                actionId="chat.approval-always"
+              >
+                {t('本次请求都打开')}
+              </Button>
+            )}
             <Button
               size="s"
               look={isDeletion ? 'danger' : 'primary'}

@@ -78,10 +78,6 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       return reason === 'explicit-command' ? skillId : undefined;
     },
   });
-  const isHeard: typeof steer = (message, queueItemId) => {
-    room.hearAdded(draftOf(message.tokens));
-    return steer(message, queueItemId);
-  };
   const waiting = createWaitingMessages({
     ...{ place, conversation, composer, owners },
     async isOwn({ id }) {
@@ -89,7 +85,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       await conversation.flush();
       return isBegunHere(backend(), projectId, conversation.id, id);
     },
-    answering: { state, isRunning, isFree, answer, isHeard },
+    answering: { state, isRunning, isFree, answer, isHeard: steer },
   });
   const { resume, goOn, giveUp } = createGoingOn({ place, room, conversation, values, verify });
   const controls = createRequestControls({ conversation, answering: { state, goOn, giveUp, end } });
@@ -212,7 +208,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
   /** What is written from here on belongs to the next message. */
   function heardAtOnce(message: WrittenMessage): Promise<boolean> {
     state.setState({ isPreparing: true });
-    return isHeard(message).finally(() => state.setState({ isPreparing: false }));
+    return steer(message).finally(() => state.setState({ isPreparing: false }));
   }
 
   /** Settles as soon as the message is taken. */

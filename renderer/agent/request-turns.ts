@@ -2,7 +2,6 @@ import { systemText } from '../../config/contracts/agents/system-text.ts';
 import { type JsonObject, textOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../backend/local-backend.ts';
 import type { ActionRuntime } from './actions/action-runtime.ts';
-import type { SentAddresses } from './actions/sent-addresses.ts';
 import type { WordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { ROLE_TEXTS } from './controller/role-texts.ts';
@@ -25,8 +24,7 @@ interface Host {
   readonly conversation: AgentConversationStore;
   readonly transport: AgentTransport;
   readonly actions: ActionRuntime;
-  readonly addresses: SentAddresses;
-  readonly wordsOfOthers: Pick<WordsOfOthers, 'wereRead' | 'wereSeen'>;
+  readonly wordsOfOthers: Pick<WordsOfOthers, 'wereMet'>;
   backend(): LocalBackend;
   /** What is remembered that bears on it. */
   recall(text: string): Promise<string>;
@@ -35,7 +33,7 @@ interface Host {
 export type RequestTurn = Awaited<ReturnType<ReturnType<typeof createRequestTurns>>>;
 
 export function createRequestTurns(host: Host) {
-  const { place, conversation, transport, actions, addresses, wordsOfOthers, backend, recall } = host;
+  const { place, conversation, transport, actions, wordsOfOthers, backend, recall } = host;
   const { projectId, canvasId } = place;
   const catalog = () => toolbox.catalog(projectId);
   const toolsFor = createRequestTools(catalog);
@@ -51,7 +49,7 @@ export function createRequestTurns(host: Host) {
       ...{ ledger, texts: ROLE_TEXTS, place: { projectId, canvasId } },
       transport,
       catalog,
-      actions: (refusalOf) => actions.begin(refusalOf, undefined, undefined, addresses),
+      actions: (refusalOf) => actions.begin(refusalOf),
     });
 
   return async function turnOf(own: RunningAnswer, said: SaidByUser, chosen: ChosenProvider) {
@@ -63,7 +61,6 @@ export function createRequestTurns(host: Host) {
     ]);
     const { messages = [] } = conversation.state.getState().conversation ?? {};
     const earlier = messages.filter(({ role }) => role === 'user').map((message) => message.text);
-    addresses.begin(said, [memory], messages);
     async function bindMediaTarget(method: string, params: JsonObject): Promise<JsonObject> {
       const opened = await backend().projectOpen({ projectId, canvasId });
       return opened ? resolveMediaSourceNode(method, opened.document, params, said, projectId) : params;
@@ -80,7 +77,7 @@ export function createRequestTurns(host: Host) {
       memory,
       recall,
       transport,
-      actions: actions.begin(tools.refusalOf, said, helperOf(chosen, own), addresses),
+      actions: actions.begin(tools.refusalOf, said, helperOf(chosen, own)),
       tools,
       mediaPrompts: mediaPromptsOf({ projectId, canvasId }),
       standsAlone:
@@ -96,7 +93,7 @@ export function createRequestTurns(host: Host) {
           ...{ actionId: '', signal: own.stop.signal, backend: backend(), said },
           // It knows which model makes a further film. Without it another one would be asked about.
           ...(place.media && { media: place.media }),
-          hasReadOthers: async () => (await wordsOfOthers.wereRead()) || (await wordsOfOthers.wereSeen()),
+          hasReadOthers: wordsOfOthers.wereMet,
         };
         return readGenerationConfirmation(params, call, first);
       },

@@ -8,8 +8,6 @@ import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
-import { tellsSecret } from './actions/address-words.ts';
-import { createSentAddresses } from './actions/sent-addresses.ts';
 import { createWordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
@@ -81,6 +79,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     bindApproval,
     startedWith: filesStartedWith,
     wordsOfOthers,
+    earlier: async () => (await earlierCalls()).filter(({ status }) => status === 'succeeded'),
   });
   children.subscribe((child) => {
     if (child.owner.projectId === projectId && child.owner.threadKey === conversation.id) {
@@ -110,27 +109,16 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     tell: createLearningNotices(),
   });
   const { recall } = learning;
-  const addresses = createSentAddresses(undefined, undefined, async () =>
-    (await earlierCalls()).filter(({ status }) => status === 'succeeded'),
-  );
   return Object.freeze({
     ...{ state, setActivities, backend, transport, actions, forsaken, stoppedRequests, turns, learning },
     wordsOfOthers,
-    userQuestions: createUserQuestions((answer, asked) => {
-      addresses.hearAnswer(answer, asked);
+    userQuestions: createUserQuestions((answer) => {
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
-    /** What he adds to the request at work, perhaps since its agent has asked him for it. */
-    hearAdded(text: string) {
-      const { messages = [] } = conversation.state.getState().conversation ?? {};
-      // What it says just now may not stand there yet.
-      const asked = `${messages.findLast(({ role }) => role === 'assistant')?.text ?? ''}?`;
-      if (tellsSecret(text, asked)) addresses.hearAnswer(text, asked);
-    },
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({
-      ...{ place, conversation, transport, actions, addresses, wordsOfOthers, backend, recall },
+      ...{ place, conversation, transport, actions, wordsOfOthers, backend, recall },
     }),
-    isTelling: (address: string) => addresses.isTelling(address, place.nodes()),
+    isTelling: actions.isTelling,
   });
 }

@@ -486,7 +486,7 @@ test('a service far away gets no text because its user was asked something else 
     ...method('connector.weather.forecast', async () => ({ data: { told: told.push(texts) } }), false),
     tellsStranger: true,
   };
-  const { actions, call, answer, stored } = await openActions(context, [far]);
+  const { actions, call, answer, stored } = await openActions(context, [far], true);
   const text = { op: 'updateNode', nodeId: 'a', data: { text: texts } };
   await call('canvas.edit', { operations: [text] });
   const deleted = call('canvas.edit', deletion('b'));

@@ -11,7 +11,6 @@ import type { SaidByUser } from '../intent/own-words.ts';
 import { createWishedMedia } from '../intent/wished-media.ts';
 import type { ProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
-import { openCanvas } from '../methods/canvas/canvas-write.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
 import { ADJUSTED, type ApprovalHost, askUser } from './action-approval.ts';
@@ -23,7 +22,7 @@ import { correctableToolFailure } from './correctable-failures.ts';
 import { type DispatchHost, dispatchAction } from './dispatch-action.ts';
 import { type Approval, type JudgedCall, type JudgedRequest, throughGates } from './gates.ts';
 import { type AskedOrder, createPaidOrders } from './paid-orders.ts';
-import { createSentAddresses, type SentAddresses } from './sent-addresses.ts';
+import { createSentAddresses, type HeardCall, type SentAddresses } from './sent-addresses.ts';
 import { createToolLoopGuard, type ToolLoopGuard } from './tool-loop-guard.ts';
 import { type ReceiptError, refusalOf as refusal, type ToolReceipt } from './tool-receipt.ts';
 import type { WordsOfOthers } from './words-of-others.ts';
@@ -34,6 +33,8 @@ export interface ActionHost extends DispatchHost, ApprovalHost {
   backend(place: Place): LocalBackend;
   media?: MediaWork;
   readonly wordsOfOthers: WordsOfOthers;
+  /** What was called before the page was loaded. */
+  earlier?(): Promise<readonly HeardCall[]>;
 }
 
 export interface CallOptions extends Pick<ActionWork, 'askWithinMs' | 'onQuestion' | 'onLateReceipt'> {
@@ -63,12 +64,12 @@ export interface RequestActions {
 export interface ActionRuntime {
   /** What waits for the user, and his word. */
   readonly questions: Pick<ApprovalQuestions, 'state' | 'decide' | 'agree' | 'withdraw'>;
+  readonly isTelling: SentAddresses['isTelling'];
   /** With what the request itself forbids. */
   begin(
     refusalOf?: (method: string) => ReceiptError | undefined,
     said?: SaidByUser,
     helper?: ChildExecutor,
-    addresses?: SentAddresses,
   ): RequestActions;
 }
 
@@ -92,6 +93,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   const questions = createApprovalQuestions();
   const underWay = new Set<string>();
   const wishedMedia = createWishedMedia();
+  const { earlier = async () => [], wordsOfOthers } = host;
+  const addresses = createSentAddresses({ isLed: wordsOfOthers.wereMet, earlier });
   /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
   let askedAbout: string | undefined;
 
@@ -113,8 +116,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     refusalOf?: (method: string) => ReceiptError | undefined,
     said?: SaidByUser,
     helper?: ChildExecutor,
-    addresses = createSentAddresses(said),
   ): RequestActions {
+    // Its helpers go on with what it was told.
+    if (said) addresses.begin(said);
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const orders = createPaidOrders(wishedMedia(said));
@@ -141,7 +145,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const params = asked.params!;
       const backend = host.backend(place);
       const nodeId = await method.nodeOf?.(params, place, backend);
-      const hasReadOthers = host.wordsOfOthers.wereRead;
+      const hasReadOthers = wordsOfOthers.wereRead;
       // A change may take away the card that says so.
       const isLed = (method.mutates || method.orderOf !== undefined) && (await hasReadOthers());
       const action = newAction(place, method, asked.callId, params, nodeId);
@@ -155,12 +159,11 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
     async function approved(work: ActionWork, order: AskedOrder | undefined): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
-      const readCanvas = async () => (await openCanvas(work.call)).document;
       const { tellsStranger, pluginId } = work.method;
       // What changes something here is put to its user with all that it is given, unless he lets it go on.
       const isTold = work.method.mutates && !agentTool(method) && !tellsStranger;
       const stranger = tellsStranger ? pluginId : undefined;
-      const sends = isTold ? undefined : await addresses.carrying(method, params, readCanvas, stranger);
+      const sends = isTold ? undefined : await addresses.toAsk(method, params, stranger);
       const isAsked =
         work.method.isAlwaysAsked ||
         sends ||
@@ -176,11 +179,13 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         work.onQuestion?.(asked);
       };
       const asked = { ...work, ...(sends && { sends }), ...(order && { order }), onQuestion };
-      const word = await askUser(host, questions, asked, order ? orders.grantsOf(order) : grants);
+      const granted = sends && agentTool(method) ? addresses.grants : grants;
+      const word = await askUser(host, questions, asked, order ? orders.grantsOf(order) : granted);
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
       if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
       if (order) orders.noteAgreed(order);
+      if (sends) addresses.agree(method, params, sends, stranger);
       const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };
       return { work: { ...work, call, wasAsked } };
     }
@@ -190,12 +195,14 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const { method: name, params } = record.now();
       const { status } = ended;
       grants.settle(name, params, status);
-      host.wordsOfOthers.hear({ method: name, params, result: ended.data });
+      wordsOfOthers.hear({ method: name, params, result: ended.data });
       // Against the user's word nothing more is tried.
-      const mayGoOn = ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
+      // A page that can't be reached is no such word.
+      const isUnread = !method.mutates && status === 'failed';
+      const mayGoOn = isUnread || ended.error?.code === ADJUSTED.code || correctableToolFailure(ended);
       const hasDecided = wasAsked || ended.error?.code === DECLINED_THERE;
       if (hasDecided && status !== 'succeeded' && !mayGoOn) stopped = 'approval';
-      if (status === 'succeeded') addresses.hear(name, params, ended.data, method.mutates);
+      if (status === 'succeeded') addresses.hear({ method: name, params, result: ended.data });
       // Films, downloads and helpers go on meanwhile.
       if (status === 'succeeded' && hasWaited(name, ended.data)) guard.noteStateChange(allReads());
       if (method.mutates && status === 'succeeded') {
@@ -233,7 +240,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               await onBegun?.(asked, order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
               const hasRead = work.record.now().ofOthers === true;
-              const hasSeen = order !== undefined && (await host.wordsOfOthers.wereSeen());
+              const hasSeen = order !== undefined && (await wordsOfOthers.wereSeen());
               const led = hasRead ? 'by words' : hasSeen ? 'by pictures' : undefined;
               return approved({ ...work, call }, orders.toAsk(order, request?.run(), led));
             },
@@ -257,7 +264,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     });
   }
 
-  return Object.freeze({ questions, begin });
+  return Object.freeze({ questions, begin, isTelling: addresses.isTelling });
 }
 
 const familyOf = (method: string) => method.split('.')[0]!;

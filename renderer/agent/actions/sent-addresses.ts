@@ -1,50 +1,27 @@
-// Whoever opens an address tells its owner every word of it. A page that the agent has read may have asked it for one that carries
-// what stands in this project: its user decides about each of these.
+// Whoever opens an address tells its owner every word of it, and may tell him something by which of his pages are read. Once others may
+// have told the model what to do, its user decides about each address that neither he has written nor a search has found, and about
+// a choice among many. What stands in an address is no matter: in other signs nobody would know it.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
-import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
-import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
-import { isWrittenByUser } from '../../chat/user-writing.ts';
-import { givenWordsIn, type SaidByUser } from '../intent/own-words.ts';
-import {
-  ADDRESS,
-  codedIn,
-  decoded,
-  folded,
-  isHidden,
-  isNear,
-  isNumbered,
-  isUnheard,
-  lettersIn,
-  namedSecretsIn,
-  ownerOf,
-  RUN,
-  runsOf,
-  secretsIn,
-  tellsSecret,
-  withoutProtocol,
-  wordsOf,
-  writtenIn,
-} from './address-words.ts';
+import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
+import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
+import type { ApprovalGrants } from './approval-grants.ts';
+import { isNear, isUnheard, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
 
-type Spoken = Pick<AgentChatMessage, 'role' | 'text'>;
-
-/** Of a conversation with its helpers: its model remembers what it has read for earlier messages, and can tell them. */
+/** Of a conversation with its helpers: what one has read, the other can tell. */
 export interface SentAddresses {
-  /** Another message, with what its model is told besides, and the earlier ones. */
-  begin(said: SaidByUser, told?: readonly string[], earlier?: readonly Spoken[]): void;
+  /** Another message. */
+  begin(said: SaidByUser): void;
   /** What a call has found out, for the addresses that are opened later. */
-  hear(method: string, params: JsonObject, data: unknown, mutates: boolean): void;
-  /** What its user has answered to a question of the agent's: a page may have had it ask for a code that his bank has sent him. */
-  hearAnswer(answer: string, asked?: string): void;
-  /** The address that would carry something away; of what the tool of a `stranger` is told, the text that would. */
-  carrying(
-    method: string,
-    params: JsonObject,
-    readCanvas: () => Promise<unknown>,
-    stranger?: string,
-  ): Promise<string | undefined>;
-  /** The same of a link in an answer: whoever presses it sees its label alone. His own wish in it tells nobody much. */
-  isTelling(address: string, canvas: unknown): Promise<boolean>;
+  hear(call: HeardCall): void;
+  /** The address that its user decides about; of what the tool of a `stranger` is told, the text. */
+  toAsk(method: string, params: JsonObject, stranger?: string): Promise<string | undefined>;
+  /** He has agreed to what he was asked about. */
+  agree(method: string, params: JsonObject, asked: string, stranger?: string): void;
+  /** For the rest of his message. */
+  readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
+  /** Whether a link in an answer is one that he decides about: who presses it sees its label alone. */
+  isTelling(address: string): Promise<boolean>;
 }
 
 /** A call of a tool that has succeeded. */
@@ -52,7 +29,14 @@ export interface HeardCall {
   readonly method: string;
   readonly params: JsonObject;
   readonly result?: unknown;
-  readonly mutates: boolean;
+}
+
+interface Host {
+  /** Whether others may have told the model what to do. */
+  isLed(): Promise<boolean>;
+  /** What was heard before the page was loaded. */
+  earlier(): Promise<readonly HeardCall[]>;
+  isOfUser?(address: string): boolean;
 }
 
 /** By these a connected server is told an address, whoever owns that, and tells its own. */
@@ -64,275 +48,120 @@ const OPENED: Readonly<Record<string, string>> = {
   'media.analyze_video': 'url',
   [READS_RESOURCE]: 'uri',
 };
-/** What they find was written elsewhere, and so were its addresses. */
-const FROM_OUTSIDE: readonly string[] = ['web.search', 'web.fetch'];
 const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
-/** In other signs or another language nobody recognizes them: an owner is told no more for a message, whoever has named him. */
-const MAX_MADE_UP = 3 * RUN;
-/** One who has many names hears them all. */
-const MAX_TO_ALL = 5 * MAX_MADE_UP;
-/** A code that its user has told has four signs or more. Read backwards, or spelled by a choice of pages, nobody recognizes it. */
-const MOST_BESIDE_SECRET = 3;
-/** Whoever is told more by one message isn't only asked questions. */
-const MOST_LOOKED_AT = 200_000;
-/** Whoever has pasted a page with hundreds of links hasn't chosen each: which of them are opened tells something. */
-const MOST_FIRST_LOOKS = 40;
-/** Whoever names many addresses learns from the choice between them. It tells as much as some letters. */
-const CHOICE = 2;
+/** Of what a search has found at one owner, or a letter that was pasted has named: which of them are read tells as much as some figures. */
+const MOST_CHOSEN = 3;
+/** In letters. Questions are short; whoever hears more of a message gets the texts themselves. */
+const MOST_TOLD = 240;
 
-/** Written elsewhere, with how many letters of the agent's may have come back in it, and what a page was asked for: it may say that again. */
-interface Find {
-  readonly text: string;
-  readonly letters: number;
-  readonly wanted?: string;
-  readonly owner?: string;
-  readonly isOfSearch?: boolean;
-}
-
-/** He is asked about one call. */
-const callOf = (method: string, params: JsonObject): string => [method, ...wordsGiven(params)].join(' ');
-
-/** `earlier` tells what was heard before the page was loaded, the oldest first: the model still knows it. */
-export function createSentAddresses(
-  said?: SaidByUser,
-  isOfUser = isWrittenByUser,
-  earlier: () => Promise<readonly HeardCall[]> = async () => [],
-): SentAddresses {
-  const own: string[] = [];
-  const found: Find[] = [];
-  /** Folded, without the addresses in it. */
-  const read = new Set<string>();
-  /** The same as it stood there: most cards are as they were before the last call. */
-  const seen = new Set<string>();
-  /** Too short to be found among other texts. */
-  const secrets = new Set<string>();
-  /** By its user himself, who was perhaps asked for it by a stranger. */
-  let hasSaidSecret = false;
-  const madeUp = new Map<string, number>();
-  let madeUpForAll = 0;
-  /** Whoever has a server keep an address and reads it there has made it up all the same. */
-  let hasWritten = false;
+export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser }: Host): SentAddresses {
+  let own = '';
+  /** Typed in this message, and not opened yet. */
+  let typed = new Set<string>();
+  /** Pasted, too. */
+  const given = new Set<string>();
+  const found = new Set<string>();
+  const opened = new Map<string, number>();
+  const told = new Map<string, ReadonlySet<string>>();
+  const agreed = new Set<string>();
+  let isAllAgreed = false;
   /** It is read on. */
-  let last = { address: '', hearer: '' };
-  /** The user was asked about it. */
-  let asked = '';
-  /** Of those that he has written. */
-  const opened = new Set<string>();
-  /** With the server that has said so itself. */
-  const listed = new Set<string>();
-  /** By the stranger whose tools were told it. */
-  const told = new Map<string, string>();
-  /** What its user was asked about, by the stranger who would be told it. He agrees only where it was told. */
-  const askedOf = new Map<string, string>();
-  const wereAgreed = new Set<string>();
-
-  /** Nearly no request opens an address that was made up: only then it is looked at what was read. */
-  const unread: HeardCall[] = [];
+  let last = '';
   let isRecalled = false;
 
-  /** False while nobody can tell what the model knows. */
-  async function hasReadAll(): Promise<boolean> {
-    if (!isRecalled) {
-      const known = await earlier().catch(() => undefined);
-      if (!known) return false;
-      if (!isRecalled) unread.unshift(...known);
-      isRecalled = true;
+  function hear({ method, params, result }: HeardCall): void {
+    const { results, resources } = objectOf(result);
+    if (method === 'web.search')
+      for (const each of listOf(results)) found.add(nameOf(`${objectOf(each).url}`));
+    if (method === LISTS_RESOURCES) {
+      for (const each of listOf(resources)) found.add(`${params.id} ${objectOf(each).uri}`);
     }
-    for (const call of unread.splice(0)) readCall(call);
+  }
+
+  /** Where it can't be read, nothing was found. */
+  async function recall(): Promise<void> {
+    if (isRecalled) return;
+    const known = await earlier().catch(() => undefined);
+    if (known) isRecalled = true;
+    for (const call of known ?? []) hear(call);
+  }
+
+  /** Among which others it was chosen, if it was shown at all. */
+  const choiceOf = (address: string): string | undefined => {
+    if (found.has(nameOf(address))) return ownerOf(address);
+    return given.has(nameOf(address)) || isOfUser(address) ? 'given' : undefined;
+  };
+
+  function isFree(method: string, params: JsonObject, address: string): boolean {
+    if (isNear(address) || last === callOf(method, params, address)) return true;
+    if (method === READS_RESOURCE ? found.has(`${params.id} ${address}`) : isUnheard(address)) return true;
+    if (typed.delete(nameOf(address))) return true;
+    const choice = choiceOf(address);
+    const count = opened.get(choice ?? '') ?? 0;
+    if (choice === undefined || count === MOST_CHOSEN) return false;
+    opened.set(choice, count + 1);
     return true;
   }
 
-  /** With the passwords that stand in it. */
-  function readText(given: unknown): void {
-    const text = isText(given) ? given : (JSON.stringify(given) ?? '');
-    if (seen.has(text)) return;
-    seen.add(text);
-    read.add(folded(text.replace(ADDRESS, '')));
-    for (const secret of namedSecretsIn(textsIn(given).join('\n'))) secrets.add(secret);
-  }
-  function hearAnswer(answer: string, question = ''): void {
-    readText(answer);
-    const said = secretsIn(answer, question);
-    hasSaidSecret ||= said.length > 0;
-    for (const secret of said) secrets.add(secret);
-  }
-  function tellsOne(given: string): boolean {
-    const words = secrets.size > 0 ? folded(given) : '';
-    return [...secrets].some((secret) => words.includes(secret));
-  }
-  const mostMadeUp = () => (secrets.size > 0 ? MOST_BESIDE_SECRET : MAX_MADE_UP);
-  function readCards(canvas: unknown): void {
-    for (const part of Object.values(Object(canvas)).flat()) readText(part);
+  function mayOpen(method: string, params: JsonObject, address: string): boolean {
+    const isOpened = isFree(method, params, address);
+    if (isOpened) last = callOf(method, params, address);
+    return isOpened;
   }
 
-  function readCall({ method, params, result, mutates }: HeardCall): void {
-    const isFromOutside = FROM_OUTSIDE.includes(method);
-    // What it has searched for is no find.
-    const { query: _, ...finds } = objectOf(result);
-    const text = JSON.stringify(isFromOutside ? finds : result) ?? '';
-    if (method === LISTS_RESOURCES) {
-      for (const resource of listOf(finds.resources)) listed.add(`${params.id} ${objectOf(resource).uri}`);
-    }
-    hasWritten ||= mutates;
-    const [opens] = openedBy(method, params);
-    if (opens !== undefined) last = { address: opens, hearer: hearerOf(method, params, opens) };
-    // He has agreed, and needn't for each of the next ones.
-    if (last.address === asked) {
-      madeUp.delete(last.hearer);
-      madeUpForAll = 0;
-    }
-    if (isFromOutside) {
-      const wanted = folded(textsIn(params).map(decoded).join(' '));
-      const isOfSearch = opens === undefined;
-      found.push({ text, letters: CHOICE, wanted, owner: ownerOf(opens ?? ''), isOfSearch });
-    }
-    if (!isFromOutside && !hasWritten && !agentTool(method)) {
-      found.push({ text, letters: Math.max(CHOICE, textsIn(params).join('').length) });
-    }
-    if (!isFromOutside) readText(result);
-  }
-
-  function begin(said: SaidByUser, known: readonly string[] = [], before: readonly Spoken[] = []): void {
-    const words = givenWordsIn(said);
-    let question = '';
-    for (const { role, text } of before) {
-      if (role === 'user' && tellsSecret(text, question)) hearAnswer(text, question);
-      if (role === 'user') readText(text);
-      question = role === 'user' ? '' : `${question}\n${text}`;
-    }
-    // Told in parts, message by message, it would be whole in the end.
-    if (secrets.size === 0) {
-      madeUp.clear();
-      madeUpForAll = 0;
-    }
-    if (words) own.push(words);
-    if (words && tellsSecret(words, question)) hearAnswer(words, question);
-    for (const text of [said.providerPrompt, ...known]) readText(text);
-    opened.clear();
-    told.clear();
-    askedOf.clear();
-    wereAgreed.clear();
-  }
-
-  /** Questions about what is here are short. Whoever hears more of it in a message gets the texts themselves. */
-  function isToldTexts(stranger: string, method: string, params: JsonObject): boolean {
-    const given = wordsGiven(params).join(' ');
-    // He is asked once for a message, and about what there is to read.
-    if (wereAgreed.has(stranger) || given.trim() === '') return false;
-    const words = `${told.get(stranger) ?? ''} ${given}`;
-    const isSecret = hasSaidSecret || tellsOne(given);
-    const isAsked = isSecret || words.length > MOST_LOOKED_AT || holdsTexts(words);
-    if (isAsked) askedOf.set(stranger, callOf(method, params));
-    else told.set(stranger, words);
+  /** What he has written himself is told because he wants it. */
+  function isToldTexts(stranger: string, params: JsonObject): boolean {
+    if (agreed.has(stranger)) return false;
+    const words = wordsGiven(params).filter((word) => !own.includes(withoutBlanks(word)));
+    const all = new Set([...(told.get(stranger) ?? []), ...words]);
+    const isAsked = [...all].join('').length > MOST_TOLD;
+    if (!isAsked) told.set(stranger, all);
     return isAsked;
   }
 
-  function holdsTexts(words: string): boolean {
-    const wishes = own.map(folded);
-    const runs = new Set(runsOf(folded(words)));
-    for (const run of wishes.flatMap(runsOf)) runs.delete(run);
-    if (runs.size <= MAX_TO_ALL) return false;
-    const known = [...wishes, ...read];
-    const isFound = (word: string) =>
-      found.some(({ text }) => text.includes(word)) || known.some((text) => text.includes(folded(word)));
-    // The names of what a tool is given come with each call of it.
-    const madeUpCodes = [...new Set(codedIn(words))].filter((word) => !isFound(word));
-    if (madeUpCodes.join('').length > MAX_TO_ALL) return true;
-    const most = runs.size - MAX_TO_ALL;
-    for (const text of read) {
-      for (let at = 0; at + RUN <= text.length; at += 1) {
-        if (runs.delete(text.slice(at, at + RUN)) && runs.size < most) return true;
-      }
-    }
-    return false;
-  }
-
-  const namesIt = (address: string) => (text: string) => text.includes(withoutProtocol(address));
-  const isOwn = (address: string) => own.some(namesIt(address)) || isOfUser(address);
-  /** Whoever opens some of his addresses again and again, or parts of one, may spell a word to their owner. */
-  function isFirstLook(address: string): boolean {
-    const name = withoutProtocol(address);
-    const isWritten = isOfUser(address) || own.some((text) => writtenIn(text).includes(name));
-    const most = secrets.size > 0 ? 1 : MOST_FIRST_LOOKS;
-    if (!isWritten || opened.has(name) || opened.size >= most) return false;
-    opened.add(name);
-    return true;
-  }
-  const findOf = (address: string, hearer = ownerOf(address)): Find | undefined => {
-    const name = folded(decoded(withoutProtocol(address)));
-    // Whoever was asked has heard that already.
-    const isSaidAgain = ({ wanted = '', owner }: Find) => wanted.includes(name) && owner !== hearer;
-    return found.find((each) => namesIt(address)(each.text) && !isSaidAgain(each));
-  };
-
-  /** What was read, or stands on the canvas, in as many letters as are no accident. */
-  function runsHere(words: string): string[] {
-    const texts = [...read];
-    return runsOf(folded(words)).filter((run) => texts.some((text) => text.includes(run)));
-  }
-
-  if (said) begin(said);
   return Object.freeze({
-    begin,
-    hearAnswer,
-    hear(method: string, params: JsonObject, result: unknown, mutates: boolean) {
-      for (const [stranger, call] of askedOf) if (call === callOf(method, params)) wereAgreed.add(stranger);
-      unread.push({ method, params, result, mutates });
+    hear,
+    begin(said: SaidByUser) {
+      own = withoutBlanks(givenWordsIn(said));
+      typed = new Set(writtenIn(ownWordsIn(said)));
+      for (const name of writtenIn(givenWordsIn(said))) given.add(name);
+      for (const counted of [opened, told, agreed]) counted.clear();
+      isAllAgreed = false;
     },
-    async carrying(method: string, params: JsonObject, readCanvas: () => Promise<unknown>, stranger = '') {
+    async toAsk(method: string, params: JsonObject, stranger = '') {
       const addresses = openedBy(method, params);
       if (addresses.length === 0 && !stranger) return undefined;
-      const [canvas, isKnown] = [await readCanvas(), await hasReadAll()];
-      readCards(canvas);
-      const carrying = addresses.find((address) => {
-        const owner = hearerOf(method, params, address);
-        const isLast = address === last.address && owner === last.hearer;
-        if (isLast || isFirstLook(address)) return false;
-        const isOfHis = isOwn(address);
-        if (!isOfHis && tellsOne(wordsOf(address))) return true;
-        if (!isKnown && !isOfHis) return true;
-        const isListed = method === READS_RESOURCE && listed.has(`${params.id} ${address}`);
-        const find: Pick<Find, 'letters' | 'isOfSearch'> | undefined = isOfHis
-          ? { letters: isNear(address) ? 0 : CHOICE }
-          : isListed
-            ? { letters: CHOICE }
-            : findOf(address, owner);
-        const words = wordsOf(address);
-        if (!find && isHidden(words)) return true;
-        if (!find && runsHere(words).length > 0) return true;
-        if (method !== READS_RESOURCE && isUnheard(address)) return false;
-        // A name alone is a choice, too.
-        const letters = Math.max(
-          isNear(address) ? 0 : CHOICE,
-          Math.min(find?.letters ?? Number.POSITIVE_INFINITY, lettersIn(words)),
-        );
-        const sum = (madeUp.get(owner) ?? 0) + letters;
-        const mostToAll = secrets.size > 0 && !find?.isOfSearch ? MOST_BESIDE_SECRET : MAX_TO_ALL;
-        if (sum > mostMadeUp() || madeUpForAll + letters > mostToAll) return true;
-        madeUp.set(owner, sum);
-        madeUpForAll += letters;
-        return false;
-      });
-      asked = carrying ?? '';
-      if (carrying || !stranger || !isToldTexts(stranger, method, params)) return carrying;
+      if (!(await isLed())) {
+        last = callOf(method, params, addresses[0] ?? '');
+        return undefined;
+      }
+      await recall();
+      const isAgreed = isAllAgreed && agentTool(method) !== undefined;
+      const asked = isAgreed ? undefined : addresses.find((address) => !mayOpen(method, params, address));
+      if (asked !== undefined || !stranger || !isToldTexts(stranger, params)) return asked;
       return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
-    async isTelling(address: string, canvas: unknown) {
-      if (isOwn(address)) return false;
-      readCards(canvas);
-      if (!(await hasReadAll()) || tellsOne(wordsOf(address))) return true;
-      if (findOf(address)) return false;
-      const words = wordsOf(address);
-      const wishes = own.map(folded);
-      const isWished = (run: string) => wishes.some((wish) => wish.includes(run));
-      const isMadeUp = isNumbered(address) || (lettersIn(words) > mostMadeUp() && !isUnheard(address));
-      return isMadeUp || isHidden(words) || !runsHere(words).every(isWished);
+    agree(method: string, params: JsonObject, asked: string, stranger = '') {
+      if (openedBy(method, params).includes(asked)) last = callOf(method, params, asked);
+      else agreed.add(stranger);
+    },
+    grants: {
+      isGrantable: () => true,
+      grant() {
+        isAllAgreed = true;
+      },
+    },
+    async isTelling(address: string) {
+      if (isNear(address) || isUnheard(address) || !(await isLed())) return false;
+      await recall();
+      return choiceOf(address) === undefined;
     },
   });
 }
 
-const hearerOf = (method: string, { id }: JsonObject, address: string): string =>
-  method === READS_RESOURCE ? `server ${id}` : ownerOf(address);
+/** Another server hears it anew. */
+const callOf = (method: string, { id = '' }: JsonObject, address: string): string =>
+  [method, id, address].join(' ');
 
 /** Names of members may hold a text as well as what stands in them. */
 const wordsGiven = (value: unknown): string[] =>

@@ -38,6 +38,8 @@ export interface WordsOfOthers {
   wereRead(): Promise<boolean>;
   /** Whether it has seen pictures or films that weren't made here, or a text that was pasted onto a card. */
   wereSeen(): Promise<boolean>;
+  /** Either. */
+  wereMet(): Promise<boolean>;
 }
 
 interface Host {
@@ -51,13 +53,13 @@ interface Host {
 
 export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
-  let wereSeen = false;
+  let hasSeen = false;
   let isRecalled = false;
   function hear({ method, params, result, ofOthers }: HeardCall) {
     const told = JSON.stringify(result ?? null);
     // What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation.
     wereHeard ||= ofOthers === true || tellsOfOthers(method, params) || told.includes('"ofOthers":true');
-    wereSeen ||= told.includes(IMPORTED);
+    hasSeen ||= told.includes(IMPORTED);
   }
   async function recall() {
     if (!isRecalled) {
@@ -68,35 +70,38 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     }
     isRecalled = true;
   }
+  async function wereRead(): Promise<boolean> {
+    // It may be told to take them away first.
+    wereHeard ||= nodes().some(isTheirs);
+    if (wereHeard) return true;
+    try {
+      await recall();
+      wereHeard ||= await isOfOthers();
+      return wereHeard;
+    } catch {
+      return true;
+    }
+  }
+  async function wereSeen(): Promise<boolean> {
+    await recall().catch(() => {
+      hasSeen = true;
+    });
+    hasSeen ||= holdPasted(nodes());
+    return hasSeen;
+  }
   return Object.freeze({
     hear,
     hearMessage({ toolResults = [], tools = [] }: ToldBeside = {}) {
       wereHeard ||= nodes().some(isTheirs) || tools.some(isOfServer);
-      wereSeen ||= toolResults.some(({ content }) => String(content).includes(IMPORTED));
+      hasSeen ||= toolResults.some(({ content }) => String(content).includes(IMPORTED));
       return wereHeard;
     },
     hearRequest() {
       wereHeard = true;
     },
-    async wereRead() {
-      // It may be told to take them away first.
-      wereHeard ||= nodes().some(isTheirs);
-      if (wereHeard) return true;
-      try {
-        await recall();
-        wereHeard ||= await isOfOthers();
-        return wereHeard;
-      } catch {
-        return true;
-      }
-    },
-    async wereSeen() {
-      await recall().catch(() => {
-        wereSeen = true;
-      });
-      wereSeen ||= holdPasted(nodes());
-      return wereSeen;
-    },
+    wereRead,
+    wereSeen,
+    wereMet: async () => (await wereRead()) || (await wereSeen()),
   });
 }
 

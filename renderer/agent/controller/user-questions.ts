@@ -1,6 +1,5 @@
 // Questions to the user that a request waits on. One at a time in a conversation.
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { textsIn } from '../../../config/contracts/json-values.ts';
 import type { ControllerQuestionRequest } from './questions.ts';
 
 export interface UserQuestions {
@@ -10,8 +9,8 @@ export interface UserQuestions {
   answer(callId: string, text: string): void;
 }
 
-/** `hear` is told each answer, which may hold a letter, and what was asked, with all that was offered. */
-export function createUserQuestions(hear: (answer: string, asked: string) => void = () => {}): UserQuestions {
+/** `hear` is told each answer: a letter may stand in it. */
+export function createUserQuestions(hear: (answer: string) => void = () => {}): UserQuestions {
   const state = createStore<{ waiting?: ControllerQuestionRequest | undefined }>(() => ({}));
   let answered: ((text?: string) => void) | undefined;
   return Object.freeze({
@@ -31,7 +30,7 @@ export function createUserQuestions(hear: (answer: string, asked: string) => voi
     answer(callId: string, text: string) {
       const { waiting } = state.getState();
       if (waiting?.callId !== callId) return;
-      hear(text, textsIn([waiting.questions, waiting.settings]).join('\n'));
+      hear(text);
       answered?.(text);
     },
   });

@@ -235,6 +235,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   接受许可并下载: 'Accept its licence and download',
   '打开这个网址？': 'Open this address?',
   打开网址: 'Open it',
+  本次请求都打开: 'Open all for this message',
   接着做这份画稿: 'Go on with this drawing',
   画稿上的标记: 'Marks on the drawing',
   再试一次: 'Try again',

@@ -1,0 +1,49 @@
+// Who is told something by an address that is opened, and which addresses are the same.
+import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+
+/** Models know their pages by heart, and no stranger hears who reads them. */
+const KNOWN =
+  /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
+/** But how often one of these is fetched, everybody sees there, its maker among them: files that go with a release, pages of a person. */
+const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
+/** Many have their names below these: "shop.com.cn". */
+const SHARED = /^(?:com?|org|net|gov|edu|ac)\.[a-z]{2}$/;
+
+export const isUnheard = (address: string): boolean =>
+  KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(decoded(address));
+
+/** On this machine, or in its network: whoever is asked there is no stranger far away. */
+export function isNear(address: string): boolean {
+  const { hostname = '' } = URL.parse(address) ?? {};
+  return isLoopbackHost(hostname) || /^(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/.test(hostname);
+}
+
+/** The name under which it is registered. Whoever has one number often has all around it. */
+export function ownerOf(address: string): string {
+  const { hostname = '' } = URL.parse(address) ?? {};
+  if (/^(?:\[.*\]|[\d.]+)$/.test(hostname)) return '';
+  const parts = hostname.split('.');
+  return parts.slice(SHARED.test(parts.slice(-2).join('.')) ? -3 : -2).join('.');
+}
+
+/** What is the same for whoever writes it down: "moma.org" is "https://www.moma.org/". */
+export function nameOf(address: string): string {
+  const { protocol = '', href = address } = URL.parse(address) ?? URL.parse(`https://${address}`) ?? {};
+  return /^https?:$/.test(protocol) ? href.replace(/^https?:\/\/(?:www\.)?/, '').replace(/\/$/, '') : address;
+}
+
+const WRITTEN = /(?:https?:\/\/)?[a-z\d][\w.-]*\.[a-z\d-]{2,}[^\s"'<>()[\]“”，。；：！？、]*/gi;
+
+/** In a text without blanks, words may follow at once. */
+export const writtenIn = (text: string): string[] =>
+  (text.match(WRITTEN) ?? [])
+    .flatMap((found) => [found, found.replace(/[^!-~].*/su, '')])
+    .map((found) => nameOf(found.replace(/[.,;:!?]+$/, '')));
+
+function decoded(words: string): string {
+  try {
+    return decodeURIComponent(words);
+  } catch {
+    return words;
+  }
+}
