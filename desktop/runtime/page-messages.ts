@@ -84,10 +84,18 @@ export function createPageMessages(
     });
   }
 
+  /** As a script: a page reads a long text in half the time that it needs for an argument. */
+  function tell(context: number, method: 'part' | 'deliver', ...args: (string | number)[]) {
+    const given = args.map((value) => JSON.stringify(value)).join();
+    const expression = `globalThis.${receiver}.${method}(${given})`;
+    return session.send('Runtime.evaluate', { expression, contextId: context, silent: true });
+  }
+
   function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
     const pieces = wire.pieces(text);
-    for (const piece of pieces.slice(0, -1)) call(context, 'part', piece);
-    call(context, 'deliver', kind, key, pieces.at(-1));
+    const last = pieces.pop() ?? '';
+    for (const piece of pieces) tell(context, 'part', piece);
+    tell(context, 'deliver', kind, key, last);
   }
 
   async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
