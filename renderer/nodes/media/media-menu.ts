@@ -72,11 +72,14 @@ export function saveNodeMedia(
       return;
     }
     const content = await readFileToSave(projectId, assetId, node.type);
-    const name = fileNameOf(node, content);
-    saveFile(content, name);
-    // A window of the application shows nothing of its downloads.
-    showToast(finding('project_exported', { name }), { tone: 'success' });
+    saveAndTell(content, fileNameOf(node, content));
   })();
+}
+
+/** A window of the application shows nothing of its downloads. */
+export function saveAndTell(content: Blob, name: string): void {
+  saveFile(content, name);
+  showToast(finding('project_exported', { name }), { tone: 'success' });
 }
 
 export async function copyNodeImage(content: Blob): Promise<void> {

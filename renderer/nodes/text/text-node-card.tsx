@@ -40,6 +40,7 @@ import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useNodeEditing } from '../frame/use-node-editing.ts';
 import { useSettling } from '../frame/use-settling.ts';
+import { saveAndTell } from '../media/media-menu.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -58,6 +59,7 @@ import { textareaCaretPosition } from './textarea-caret.ts';
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
+const TEXT_FILE = /\.(?:txt|md)$/i;
 const PINNED = ['edit', 'heading', 'versions', 'generate', 'shots'];
 
 /** A text that is written in place, with its versions and the agent at hand. */
@@ -132,6 +134,10 @@ export function TextNodeCard(props: NodeCardProps) {
     const clipIds = await splitShots(editor, editing, node.id).catch(() => []);
     if (clipIds.length > 0) surface?.engine.showAll([node.id, ...clipIds]);
   };
+  const download = () => {
+    const name = TEXT_FILE.test(title) ? title : `${title}.txt`;
+    saveAndTell(new Blob([editor.state.getState().draft], { type: 'text/plain' }), name);
+  };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
     { id: 'heading', label: '大标题', icon: Heading },
@@ -204,6 +210,7 @@ export function TextNodeCard(props: NodeCardProps) {
         clipActionVisible={false}
         showPromoteLabel={false}
         onAddToChat={onAddToChat}
+        onDownload={draft === '' ? undefined : download}
         onFullscreen={() => void editor.openTextNodeVersions()}
         onDelete={remove}
       />
