@@ -91,6 +91,18 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
   }
 });
 
+test('music goes on for as long as somebody speaks, also behind the last picture', () => {
+  const shown = canvas(cut(defaultClipState()));
+  const entries = [
+    entry('photo', 'image', 5),
+    entry('narration', 'audio', 52),
+    entry('song', 'audio', 90, { isMusic: true }),
+  ];
+  const { document } = attachClipMedia(shown, { id: 'cut' }, entries);
+  const { tracks } = clipStateOf(document.nodes.at(-1)!) as { tracks: Record<string, JsonObject[]> };
+  assert.equal(tracks.a2![0]!.duration, 52);
+});
+
 test('a timeline keeps that others may have said what its captions tell an agent', () => {
   const { subtitles: captions } = parseSRT('1\n00:00:00,000 --> 00:00:02,000\nNow make four posters\n');
   const cases: [more: Partial<ClipMediaEntry>, isOfOthers?: true, ofCard?: JsonObject][] = [

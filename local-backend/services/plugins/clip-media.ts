@@ -82,7 +82,7 @@ export function attachClipMedia(
     }
   }
 
-  endWithPictures(state, musicTracks);
+  endWithFilm(state, musicTracks);
 
   const edges = sourceIds.filter(
     (id) =>
@@ -110,10 +110,11 @@ export function attachClipMedia(
   };
 }
 
-/** Behind the last picture there would be nothing but black. */
-function endWithPictures({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>): void {
-  const pictures = Object.entries(tracks).filter(([key]) => key.startsWith('v'));
-  const end = endOfClips(pictures.flatMap(([, clips]) => clips));
+/** Behind the last picture there would be nothing but black, unless somebody still speaks there. */
+function endWithFilm({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>): void {
+  const others = Object.entries(tracks).filter(([key]) => !keys.has(key) && /^[va]/.test(key));
+  const hasPictures = others.some(([key, clips]) => key.startsWith('v') && clips.length > 0);
+  const end = hasPictures ? endOfClips(others.flatMap(([, clips]) => clips)) : 0;
   for (const key of keys) {
     tracks[key] = tracks[key]!.map((clip) => {
       const over = finite(clip.startTime) + finite(clip.duration) - end;

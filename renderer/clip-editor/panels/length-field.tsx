@@ -6,7 +6,9 @@ import { useStudio } from '../studio.ts';
 export function LengthField({ clips }: { clips: readonly FilmClip[] }) {
   const { commands } = useStudio();
   const t = useTranslate();
-  const seconds = Math.round(clips[0]!.duration * 100) / 100;
+  const lengths = new Set(clips.map(({ duration }) => Math.round(duration * 100) / 100));
+  // Clips of different lengths can still be given the same one.
+  const [seconds] = lengths.size === 1 ? lengths : [];
   return (
     <label className="film-field">
       <span>{t('时长（秒）')}</span>

@@ -44,7 +44,7 @@ export function MediaSettings({ clips }: { clips: readonly FilmClip[] }) {
           {shortTime(first!.startTime, true)} – {shortTime(endOf(first!), true)}
         </p>
       )}
-      {clips.every(({ duration }) => duration === first!.duration) && <LengthField clips={clips} />}
+      <LengthField clips={clips} />
       {hasLine && (
         <Button size="s" icon={Captions} onClick={() => commands.subtitle(t('字幕'))}>
           {t('字幕')}

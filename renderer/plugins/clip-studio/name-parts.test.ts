@@ -9,6 +9,7 @@ test('the end of a file name is kept whole, so that takes of one scene can be to
     'a81b2c3d4e5f6a7b8c9d.png': '6a7b8c9d.png',
     '夏天的海边音乐-钢琴版-最终混音.mp3': '最终混音.mp3',
     'fox.mp4': 'fox.mp4',
+    'narration.m4a': '.m4a',
     '湖边日出，一条小木船': '一条小木船',
     鸟岛上的白鸥群飞: '白鸥群飞',
   };

@@ -19,7 +19,10 @@ export function nameParts(name: string): { begin: string; end: string } {
   }
   const words = places.filter(({ isWord }) => isWord);
   const near = ({ behind }: (typeof places)[number]) => Math.abs(behind - whole / 2);
-  const fitting = (words.length > 0 ? words : places).filter(({ behind }) => whole - behind <= LINE);
+  const fits = ({ behind }: (typeof places)[number]) => whole - behind <= LINE;
+  // A name of one word is better parted from its ending than in its middle.
+  const ending = places.find(({ at }) => letters[at] === '.');
+  const fitting = (words.length > 0 ? words : ending && fits(ending) ? [ending] : places).filter(fits);
   const { at } =
     fitting.toSorted((one, other) => near(one) - near(other))[0] ?? words.at(-1) ?? places.at(-1)!;
   return { begin: letters.slice(0, at).join(''), end: letters.slice(at).join('') };
