@@ -26,7 +26,7 @@ import { withMedium } from './film/media-items.ts';
 import { closeGaps, insertClips, moveClips, onFrame, pullUp, removeClips } from './film/placing.ts';
 import { edgesOf } from './film/snapping.ts';
 import { spokenLines } from './film/spoken-lines.ts';
-import { chosenTransition, cutNear, setTransition } from './film/transitions.ts';
+import { chosenTransition, cutsMeant, setTransition } from './film/transitions.ts';
 import type { HostLink } from './host-link.ts';
 
 /** Of something that is put in. Without a time, pictures follow the film and sounds begin with it. */
@@ -161,15 +161,17 @@ export function createCommands(
     nudge: (frames: number, tracks: number) =>
       editor.edit((before) => moveClips(before, chosen(), frames * frame(), tracks)),
     crossfade() {
-      const cut = cutNear(film(), now(), chosen());
-      if (!cut) return say('叠化需要同一轨道上的两个片段。');
-      const { from, to } = cut;
-      editor.edit((before) => {
-        // Over a gap there is nothing to fade: what follows comes up to the cut first.
-        const next = touches(from, to) ? before : pullUp(before, from.id);
-        return setTransition(next, { ...cut, from: clipIn(next, from.id)!, to: clipIn(next, to.id)! }, {});
-      });
-      editor.choose([from.id, to.id]);
+      const cuts = cutsMeant(film(), now(), chosen());
+      const [first] = cuts;
+      if (!first) return say('叠化需要同一轨道上的两个片段。');
+      editor.edit((before) =>
+        cuts.reduce((earlier, { from, to, ...cut }) => {
+          // Over a gap there is nothing to fade: what follows comes up to the cut first.
+          const next = touches(from, to) ? earlier : pullUp(earlier, from.id);
+          return setTransition(next, { ...cut, from: clipIn(next, from.id)!, to: clipIn(next, to.id)! }, {});
+        }, before),
+      );
+      if (cuts.length === 1) editor.choose([first.from.id, first.to.id]);
     },
     add,
     replace(id: string, mediaId: string, listed: (project: JsonObject) => JsonObject): void {

@@ -108,6 +108,12 @@ test('a crossfade is chosen with its settings, goes before its clips do, and the
   assert.deepEqual(state(), [3, ['one']]);
   remove();
   assert.deepEqual(state(), [1, []]);
+
+  editor.load(project(clip('one', 0), clip('two', 2), clip('three', 5)), undefined, false);
+  editor.choose(['one', 'two', 'three']);
+  crossfade();
+  assert.deepEqual(state(), [3, ['one', 'two']], 'all that are chosen go over into each other');
+  assert.equal(editor.view.getState().chosen.size, 3);
 });
 
 test('a medium lies where it is dropped, and pushes no voice away; music ends with the last picture', () => {

@@ -11,7 +11,7 @@ import { setLength, setSpeed, splitClips, trimClip, withSource } from './cutting
 import { clipsOf, type Film, filmOf, gapsOf, withFilm } from './film.ts';
 import { closeGaps, moveClips, removeClips } from './placing.ts';
 import { layersAt, presenceAt } from './seen.ts';
-import { cutNear, setTransition } from './transitions.ts';
+import { cutsMeant, setTransition } from './transitions.ts';
 
 type Span = [id: string, startTime: number, duration: number];
 
@@ -160,7 +160,7 @@ test('a clip is trimmed as far as its neighbours and its source go, also backwar
 
 test('a transition stays between clips that touch, follows the last part of a clip, and holds the next picture', () => {
   const plain = film(track('v1', row));
-  const faded = setTransition(plain, cutNear(plain, 3.5, new Set())!, { duration: 1 });
+  const faded = setTransition(plain, cutsMeant(plain, 3.5, new Set())[0]!, { duration: 1 });
   const [layer] = layersAt(faded, 3.5, 0);
   assert.deepEqual([layer!.clip.id, layer!.next?.clip.id, layer!.next?.progress], ['one', 'two', 0.5]);
   assert.equal(layer!.next?.sourceTime, 1);

@@ -53,15 +53,16 @@ export function joined(film: Film): Film {
   });
 }
 
-/** The one that somebody at this time means: between two chosen clips that aren't joined yet, else the nearest. */
-export function cutNear(film: Film, time: number, chosen: ReadonlySet<string>): Cut | undefined {
+/** Those that somebody at this time means: between the chosen clips that aren't joined yet, else the nearest. */
+export function cutsMeant(film: Film, time: number, chosen: ReadonlySet<string>): Cut[] {
   const cuts = cutsOf(film).filter(({ track }) => track.locked !== true);
   const own = cuts.filter(
     ({ track, from, to }) => chosen.has(from.id) && chosen.has(to.id) && !transitionInto(track, from, to),
   );
+  if (own.length > 0) return own;
   const distance = ({ from, to }: Cut) => time - within(time, endOf(from), to.startTime);
   const far = (cut: Cut) => Math.abs(distance(cut));
-  return (own.length > 0 ? own : cuts).toSorted((one, other) => far(one) - far(other))[0];
+  return cuts.toSorted((one, other) => far(one) - far(other)).slice(0, 1);
 }
 
 export function setTransition(film: Film, { from, to }: Cut, change: Partial<FilmTransition>): Film {
