@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { parseSRT } from '../../../config/contracts/media/subtitle-codec.ts';
+import { isQuieted } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { clipStateFromBrevloProject } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
@@ -91,16 +92,22 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
   }
 });
 
-test('music goes on for as long as somebody speaks, also behind the last picture', () => {
-  const shown = canvas(cut(defaultClipState()));
+test('music makes room for who speaks, and goes on for as long, also behind the last picture', () => {
+  const empty = defaultClipState();
+  const opened = clipStateFromBrevloProject(brevloProjectFromState(empty, 'cut'), empty);
   const entries = [
     entry('photo', 'image', 5),
     entry('narration', 'audio', 52),
     entry('song', 'audio', 90, { isMusic: true }),
   ];
-  const { document } = attachClipMedia(shown, { id: 'cut' }, entries);
-  const { tracks } = clipStateOf(document.nodes.at(-1)!) as { tracks: Record<string, JsonObject[]> };
-  assert.equal(tracks.a2![0]!.duration, 52);
+  for (const state of [empty, opened]) {
+    const { document } = attachClipMedia(canvas(cut(state)), { id: 'cut' }, entries);
+    const stored = clipStateOf(document.nodes.at(-1)!);
+    const known =
+      state === opened ? clipStateFromBrevloProject(objectOf(stored.brevloProject), stored) : stored;
+    const [song] = (known as { tracks: Record<string, JsonObject[]> }).tracks.a2!;
+    assert.deepEqual([song!.duration, isQuieted(song!.effects)], [52, true]);
+  }
 });
 
 test('a timeline keeps that others may have said what its captions tell an agent', () => {

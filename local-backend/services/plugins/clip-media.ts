@@ -14,6 +14,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
+import { withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import {
   captionIdOf,
   type DezuDezuruTimeline,
@@ -82,7 +83,7 @@ export function attachClipMedia(
     }
   }
 
-  endWithFilm(state, musicTracks);
+  layUnderFilm(state, musicTracks);
 
   const edges = sourceIds.filter(
     (id) =>
@@ -110,18 +111,24 @@ export function attachClipMedia(
   };
 }
 
-/** Behind the last picture there would be nothing but black, unless somebody still speaks there. */
-function endWithFilm({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>): void {
-  const others = Object.entries(tracks).filter(([key]) => !keys.has(key) && /^[va]/.test(key));
-  const hasPictures = others.some(([key, clips]) => key.startsWith('v') && clips.length > 0);
-  const end = hasPictures ? endOfClips(others.flatMap(([, clips]) => clips)) : 0;
+/**
+ * Music makes room for who speaks, and ends with the film: behind the last picture there would be nothing but black, unless somebody
+ * still speaks there.
+ */
+function layUnderFilm({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>): void {
+  const clipsBeside = (kind: string) =>
+    Object.entries(tracks).flatMap(([key, clips]) => (key.startsWith(kind) && !keys.has(key) ? clips : []));
+  const [pictures, spoken] = [clipsBeside('v'), clipsBeside('a')];
+  const end = pictures.length > 0 ? endOfClips([...pictures, ...spoken]) : Number.POSITIVE_INFINITY;
   for (const key of keys) {
     tracks[key] = tracks[key]!.map((clip) => {
-      const over = finite(clip.startTime) + finite(clip.duration) - end;
-      const duration = finite(clip.duration) - over;
-      return end === 0 || over <= 0 || duration <= 0
-        ? clip
-        : { ...clip, duration, cropEnd: finite(clip.cropStart) + duration };
+      const duration = Math.min(finite(clip.duration), end - finite(clip.startTime));
+      return {
+        ...clip,
+        ...(spoken.length > 0 && { effects: withQuieting(clip.effects, true) }),
+        ...(duration > 0 &&
+          duration < finite(clip.duration) && { duration, cropEnd: finite(clip.cropStart) + duration }),
+      };
     });
   }
 }
