@@ -51,7 +51,7 @@ export interface RemoteConnectionPlan {
 }
 
 export const COMFY_API_PATH =
-  /^\/(?:system_stats|object_info|queue|prompt|interrupt|view|upload\/image|history(?:\/[A-Za-z0-9_-]{1,256})?)$/;
+  /^\/(?:system_stats|object_info(?:\/[^/]{1,1024})?|queue|prompt|interrupt|view|upload\/image|history(?:\/[A-Za-z0-9_-]{1,256})?)$/;
 const TOKEN_VARIABLE = /^(?:COMFY_PROXY_|FABRIO_COMFY_)[A-Z0-9_]{1,96}$/;
 /** Some clients of Node's `fetch` bring their own connection, which would leave these rules behind. */
 const CONNECTION_OPTIONS = ['dispatcher', 'agent', 'rejectUnauthorized'];

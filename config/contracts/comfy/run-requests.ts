@@ -64,6 +64,8 @@ export const PROXIED_REQUEST = record({
   /** Of the ComfyUI that the caller means: it may have been changed meanwhile. */
   expectedMode: optional(loose<string>()),
   expectedOrigin: optional(loose<string>()),
+  /** Of the nodes that ComfyUI tells of, those that the caller needs: with thousands of models, all are a hundred megabytes. */
+  nodeTypes: optional(loose<readonly string[]>()),
   /** A picture, where one is uploaded. */
   upload: optional(anything),
   body: optional(anything),

@@ -2,6 +2,7 @@
 import type { ProxiedRequest } from '../../../config/contracts/comfy/run-requests.ts';
 import { isNonEmptyText, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { comfyFetch } from '../../comfy/comfy-endpoint.ts';
+import { readNodeDefinitions } from '../../comfy/node-definitions.ts';
 import { boundedBytes, boundedJson } from '../../network/bounded-body.ts';
 import type { ConnectionPort } from './run-endpoints.ts';
 
@@ -23,7 +24,7 @@ export function createComfyProxyService({
 }) {
   return Object.freeze({
     async request(request: ProxiedRequest): Promise<ProxyAnswer> {
-      const { path, serviceId: wanted, expectedMode, expectedOrigin, method = 'GET' } = request;
+      const { path, serviceId: wanted, expectedMode, expectedOrigin, method = 'GET', nodeTypes } = request;
       const endpoint = connectionStore.resolve(isNonEmptyText(wanted) ? wanted : undefined);
       const isChanged =
         (expectedMode && expectedMode !== endpoint.mode) ||
@@ -34,17 +35,23 @@ export function createComfyProxyService({
 
       const sent =
         method === 'GET' ? {} : path === '/upload/image' ? upload(request.upload) : jsonBody(request.body);
-      const response = await comfyFetch(fetchImpl, endpoint, path, {
-        method,
-        ...sent,
-        headers: { Accept: 'application/json', ...sent.headers },
-        signal: AbortSignal.timeout(REQUEST_MS),
-      });
-      if (!response.ok) {
+      const ask = async (place: string): Promise<Response> => {
+        const response = await comfyFetch(fetchImpl, endpoint, place, {
+          method,
+          ...sent,
+          headers: { Accept: 'application/json', ...sent.headers },
+          signal: AbortSignal.timeout(REQUEST_MS),
+        });
+        if (response.ok) return response;
         await response.body?.cancel();
         throw new Error(`COMFY_PROXY_HTTP_${response.status}`);
-      }
+      };
       const { serviceId } = endpoint;
+      if (path === '/object_info' && Array.isArray(nodeTypes)) {
+        const askJson = async (place: string) => boundedJson(await ask(place));
+        return { serviceId, json: await readNodeDefinitions(askJson, nodeTypes.map(textOf)) };
+      }
+      const response = await ask(path);
       if (!path.startsWith('/view?')) return { serviceId, json: await boundedJson(response) };
       const bytes = await boundedBytes(response);
       const mimeType = response.headers.get('content-type') ?? 'application/octet-stream';

@@ -38,6 +38,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { staticModelPresent } from '../../comfy/model-file-presence.ts';
 import { namesOwnModelFolders } from '../../comfy/model-paths.ts';
+import { readNodeDefinitions } from '../../comfy/node-definitions.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { FILE_INPUTS } from '../../models/packages/package-route.ts';
 import {
@@ -142,8 +143,19 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     return Object.hasOwn(workflows, id) ? workflows[id] : undefined;
   };
 
-  const readSchema = (endpoint: RunEndpoint): Promise<NodeCatalogue> =>
+  const readAllNodes = (endpoint: RunEndpoint): Promise<NodeCatalogue> =>
     endpoints.json(endpoint, '/object_info');
+
+  /** Of all nodes that the workflow has or may have to have, as it is stored and as it is to run. */
+  const readNodesOf = (
+    endpoint: RunEndpoint,
+    { detail, graph }: { detail: RunWorkflow; graph: ComfyPromptGraph },
+  ): Promise<NodeCatalogue> => {
+    const graphs = [graph, objectOf(detail.graph) as ComfyPromptGraph];
+    const types = graphs.flatMap((each) => Object.values(each).map((node) => textOf(node.class_type)));
+    const required = ruleOf(detail.id)?.requiredNodeTypes ?? [];
+    return readNodeDefinitions((path) => endpoints.json(endpoint, path), [...types, ...required]);
+  };
 
   async function nativeWorkflow(request: JsonObject, projectId: string, schema: NodeCatalogue) {
     const type = textOf(request.nativeNodeClass);
@@ -221,10 +233,12 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
     ): Promise<PreparedComfyRun> {
       const projectId = projectIdFrom(request);
       const audio = await collaborators.audioSource.prepare(request, projectId, runId);
-      const schema = await readSchema(endpoint);
-      const { detail, graph } = request.nativeNodeClass
-        ? await nativeWorkflow(request, projectId, schema)
+      const allNodes = request.nativeNodeClass ? await readAllNodes(endpoint) : undefined;
+      const workflow = allNodes
+        ? await nativeWorkflow(request, projectId, allNodes)
         : await storedWorkflow(request);
+      const { detail, graph } = workflow;
+      const schema = allNodes ?? (await readNodesOf(endpoint, workflow));
       const voice = await selectedReferenceAudio(collaborators, request, projectId, detail, graph, schema);
       const selected = await stageSelectedSource(
         collaborators.stageSource,
@@ -251,7 +265,6 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
 
       const recipe = projectAudioGenerationRecipe(audio.audioGenerationRecipe, voice, prompt);
       const staged = uploads.filter((value) => 'sourceReference' in value) as StagedInputValue[];
-      const choices = availableChoices(schema);
       const names = modelFiles.length > 0 ? modelFiles : (detail.models ?? []);
       const isOwn = !request.nativeNodeClass && !ruleOf(detail.id);
       const issues = [
@@ -283,16 +296,21 @@ export function createRunPreparation(collaborators: PreparationCollaborators) {
         const isRepeated = await collaborators.runRepository.isRepeated(projectId, digestOf(prompt));
         if (isRepeated) drawOtherSeeds(prompt, schema, given as ComfyInputValue[]);
       }
-      const isAvailable = (name: string) =>
+      const isAvailable = (choices: ReadonlySet<string>) => (name: string) =>
         runtimeModelBindings.some(({ configuredName }) => configuredName === name) ||
         choices.has(name) ||
         choices.has(name.split(/[\\/]/).at(-1) ?? '');
+      let isThere = isAvailable(availableChoices(schema));
+      if (!(allNodes || names.every(isThere))) {
+        // Another node may offer it.
+        isThere = isAvailable(availableChoices(await readAllNodes(endpoint)));
+      }
       return {
         projectId,
         detail,
         prompt,
         issues,
-        modelStatus: names.map((name) => ({ name, available: isAvailable(name) })),
+        modelStatus: names.map((name) => ({ name, available: isThere(name) })),
         runtimeModelBindings,
         snapshotSha256: digestOf(prompt),
         agreedTo,

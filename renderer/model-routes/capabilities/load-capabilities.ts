@@ -21,6 +21,7 @@ import {
   shippedWorkflow,
 } from './model-capabilities.ts';
 import {
+  nodeTypesOf,
   type WorkflowParameterBinding,
   workflowParameterBinding,
   workflowSizeControls,
@@ -108,15 +109,13 @@ export async function loadWorkflowParameterBinding(
     pending.then(forget, forget);
     return objectOf(await pending);
   };
-  const [graph, schema] = await Promise.all([
+  const graph =
     given ??
-      read(`graph:${workflowId}`, () => workflowDetail({ id: workflowId, includeGraph: true })).then(
-        (detail) => detail.graph,
-      ),
-    read(`schema:${serviceId ?? 'selected'}`, () =>
-      comfyProxyRequest({ ...(serviceId && { serviceId }), path: '/object_info' }),
-    ),
-  ]);
+    (await read(`graph:${workflowId}`, () => workflowDetail({ id: workflowId, includeGraph: true }))).graph;
+  const nodeTypes = nodeTypesOf(graph);
+  const schema = await read(`schema:${serviceId ?? 'selected'}:${nodeTypes.sort().join()}`, () =>
+    comfyProxyRequest({ ...(serviceId && { serviceId }), path: '/object_info', nodeTypes }),
+  );
   const answered = textOf(schema.serviceId);
   return {
     binding: workflowParameterBinding(graph, schema.json),
@@ -221,9 +220,10 @@ async function withModelFiles(
   graph: ComfyPromptGraph,
   caps: MediaControlCapabilities,
 ): Promise<ModelCapabilityResult> {
-  if (openModelInputs(graph).length === 0) return { caps };
+  const nodeTypes = openModelInputs(graph).map(({ class_type }) => class_type);
+  if (nodeTypes.length === 0) return { caps };
   const answer = (await isComfyRunning(backend))
-    ? await backend.comfyProxyRequest({ path: '/object_info' }).catch(() => undefined)
+    ? await backend.comfyProxyRequest({ path: '/object_info', nodeTypes }).catch(() => undefined)
     : undefined;
   const files = modelFileControls(graph, objectOf(answer).json);
   const controls = [...files.map(({ control }) => control), ...(caps.controls ?? [])];

@@ -54,8 +54,15 @@ const LOADER = /loader|loadimage|loadaudio|loadvideo/i;
 const MODEL_FILE = /[/\\]|\.(?:safetensors|gguf|ckpt|pth|pt|bin)$/i;
 const MEDIA = ['image', 'audio', 'video'] as const;
 
+const promptOf = (workflow: unknown) => apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
+
+/** Of which nodes ComfyUI has to tell. */
+export const nodeTypesOf = (workflow: unknown): string[] => [
+  ...new Set(Object.values(promptOf(workflow)).map(classOf)),
+];
+
 export function workflowParameterBinding(workflow: unknown, objectInfo: unknown): WorkflowParameterBinding {
-  const prompt = apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
+  const prompt = promptOf(workflow);
   if (!isObject(objectInfo)) throw failure('workflow_definitions_missing');
   const definitionOf = (id: string) => {
     const type = classOf(prompt[id]);
@@ -91,7 +98,7 @@ export function workflowParameterBinding(workflow: unknown, objectInfo: unknown)
 
 /** What can be set before ComfyUI has told of its nodes: it takes any size. */
 export function workflowSizeControls(workflow: unknown): AudioControlDefinition[] {
-  const prompt = apiNodesOf(workflowApiPrompt(parseComfyWorkflowGraph(workflow)));
+  const prompt = promptOf(workflow);
   const keyOf = graphControlKeys(prompt);
   const side = ['INT', { min: 1, max: 16_384 }];
   const definition = { input: { required: { width: side, height: side } } };
