@@ -3,7 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { parseSRT } from '../../../config/contracts/media/subtitle-codec.ts';
-import { isQuieted } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import { fadeOf, isQuieted } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { clipStateFromBrevloProject } from '../../../config/contracts/plugins/clip-project/clip-state-from-project.ts';
 import { defaultClipState } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { brevloProjectFromState } from '../../../config/contracts/plugins/clip-project/project-from-clip-state.ts';
@@ -92,7 +92,7 @@ test('shots, lines and music make a film at once, and what is already in it isnâ
   }
 });
 
-test('music makes room for who speaks, and goes on for as long, also behind the last picture', () => {
+test('music makes room for who speaks, and fades out with him, also behind the last picture', () => {
   const empty = defaultClipState();
   const opened = clipStateFromBrevloProject(brevloProjectFromState(empty, 'cut'), empty);
   const entries = [
@@ -106,7 +106,8 @@ test('music makes room for who speaks, and goes on for as long, also behind the 
     const known =
       state === opened ? clipStateFromBrevloProject(objectOf(stored.brevloProject), stored) : stored;
     const [song] = (known as { tracks: Record<string, JsonObject[]> }).tracks.a2!;
-    assert.deepEqual([song!.duration, isQuieted(song!.effects)], [52, true]);
+    const { duration, effects } = song!;
+    assert.deepEqual([duration, isQuieted(effects), fadeOf(effects, 'fade-out', 52)], [52, true, 2]);
   }
 });
 

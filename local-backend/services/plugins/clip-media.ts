@@ -14,7 +14,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
 import { projectClipSubtitleCues } from '../../../config/contracts/media/clip-subtitle-cues.ts';
-import { withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
+import { withFade, withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import {
   captionIdOf,
   type DezuDezuruTimeline,
@@ -36,6 +36,7 @@ export interface ClipAttachResult {
   readonly idempotent: boolean;
 }
 
+const FADE_SECONDS = 2;
 const TRACKS = ['v1', 'v2', 'a1', 't1'] as const;
 
 export function attachClipMedia(
@@ -121,14 +122,13 @@ function layUnderFilm({ tracks }: DezuDezuruTimeline, keys: ReadonlySet<string>)
   const [pictures, spoken] = [clipsBeside('v'), clipsBeside('a')];
   const end = pictures.length > 0 ? endOfClips([...pictures, ...spoken]) : Number.POSITIVE_INFINITY;
   for (const key of keys) {
-    tracks[key] = tracks[key]!.map((clip) => {
-      const duration = Math.min(finite(clip.duration), end - finite(clip.startTime));
-      return {
-        ...clip,
-        ...(spoken.length > 0 && { effects: withQuieting(clip.effects, true) }),
-        ...(duration > 0 &&
-          duration < finite(clip.duration) && { duration, cropEnd: finite(clip.cropStart) + duration }),
-      };
+    tracks[key] = tracks[key]!.map((given) => {
+      const clip = spoken.length > 0 ? { ...given, effects: withQuieting(given.effects, true) } : given;
+      const duration = end - finite(clip.startTime);
+      if (duration <= 0 || duration >= finite(clip.duration)) return clip;
+      // It would break off in the middle of a bar.
+      const effects = withFade(clip.effects, 'fade-out', Math.min(FADE_SECONDS, duration / 2));
+      return { ...clip, duration, cropEnd: finite(clip.cropStart) + duration, effects };
     });
   }
 }
