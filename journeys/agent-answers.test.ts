@@ -10,7 +10,6 @@ import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { ElementHandle } from 'puppeteer-core';
 import type { AgentChatMessage } from '../config/contracts/agents/chat-message.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { type Piece, SILENCE } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
@@ -26,7 +25,7 @@ import {
 } from './chat.ts';
 import { action } from './page-actions.ts';
 import { lowContrastTexts } from './page-inspection.ts';
-import { type EditAnswer, openedProject } from './stored-edit.ts';
+import { type EditAnswer, openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const LONG_TALK = 'A long talk';
@@ -418,7 +417,7 @@ async function writeTurns(count: number): Promise<void> {
     status: 'open',
     messages,
   };
-  const answer = await onNewest(
+  await storeEdit(
     () => openedProject(page),
     ({ revision: expectedRevision }) =>
       page.evaluate(
@@ -431,5 +430,4 @@ async function writeTurns(count: number): Promise<void> {
         { conversation, expectedRevision },
       ),
   );
-  assert.ok(answer.ok, JSON.stringify(answer));
 }

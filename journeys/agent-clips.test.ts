@@ -10,7 +10,7 @@ import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { editorFrame } from './film-setup.ts';
-import { changeCanvas, nodesOf } from './stored-edit.ts';
+import { changeCanvas, nodesOf, openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 interface Told {
@@ -68,15 +68,15 @@ const changeTimeline = (change: string): Promise<Timeline> =>
     throw new Error('The timeline was changed by somebody else each time.');
   }, change);
 
-const importAll = (given: AssetImportItem[]): Promise<void> =>
-  page.evaluate(async (items) => {
-    const { projectOpen, projectImportAssets } = window.localBackend!;
-    // The conversation may be written at the same time.
-    for (let isThere = false; !isThere; ) {
-      const { revision: expectedRevision } = await projectOpen!({ projectId: 'default' });
-      isThere = (await projectImportAssets!({ projectId: 'default', items, expectedRevision })).ok;
-    }
-  }, given);
+const importAll = (items: AssetImportItem[]) =>
+  storeEdit(
+    () => openedProject(page),
+    ({ projectId, revision: expectedRevision }) =>
+      page.evaluate((asked) => window.localBackend!.projectImportAssets!(asked), {
+        ...{ projectId, expectedRevision },
+        items,
+      }),
+  );
 
 const timesIn = (callId: string) => heard(callId).clips.map(({ fromSec, toSec }: Told) => [fromSec, toSec]);
 

@@ -17,7 +17,7 @@ import {
   verdict,
 } from './chat.ts';
 import { openAnotherWindow } from './page-actions.ts';
-import { nodesOf } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -251,15 +251,11 @@ test('a task that has used up its requests is checked once more when its user al
   endpoint.play(...inTwoSteps('Changed', 'changed'), { pieces: ['It is changed.'] });
   await say('Change the title to Changed');
   await isOffered('追加最多2次核验已有结果');
-  await page.evaluate(async (projectId) => {
-    const backend = window.localBackend!;
-    const { document, revision } = await backend.projectOpen!({ projectId });
-    const nodes = document.nodes.map((each) =>
+  await changeCanvas(page, ({ nodes }) => ({
+    nodes: nodes.map((each) =>
       each.id === 'card' ? { ...each, data: { ...each.data, title: 'By hand' } } : each,
-    );
-    const patch = [{ op: 'replace', path: '/nodes', value: nodes }];
-    await backend.projectCanonicalPatch!({ projectId, expectedRevision: revision, patch } as never);
-  }, PROJECT);
+    ),
+  }));
   await page.click(AGAIN);
   await sees('画布在那之后有了改动');
   assert.equal(endpoint.reviews.length, checked + 1);

@@ -30,18 +30,18 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
   const agent = (operation: string, request: object) => setup.edit(`/api/canvas${operation}`, request);
   await (await setup.open()).close();
-  assert.equal((await agent('/add-node', { node: text('a') })).ok, true);
-  assert.equal((await agent('/add-node', { node: text('b') })).ok, true);
+  await agent('/add-node', { node: text('a') });
+  await agent('/add-node', { node: text('b') });
   const link = { id: 'ab', sourceNodeId: 'a', targetNodeId: 'b' };
-  assert.equal((await agent('/add-edge', { edge: link })).ok, true);
-  assert.equal((await agent('/add-edge', { edge: { ...link, id: 'bb', sourceNodeId: 'b' } })).ok, false);
+  await agent('/add-edge', { edge: link });
+  await assert.rejects(agent('/add-edge', { edge: { ...link, id: 'bb', sourceNodeId: 'b' } }));
   // A link that earlier versions took: it must stop no edit.
   const { document } = await stored();
   const damaged: CanvasDocument = {
     ...document,
     edges: [...document.edges, { id: 'old', sourceNodeId: 'b', targetNodeId: 'b' }],
   };
-  assert.equal((await agent('', { document: damaged })).ok, true);
+  await agent('', { document: damaged });
 
   const page = await setup.open();
   const boxOf = async (id: string) =>
@@ -61,7 +61,7 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   const dragged = await boxOf('a');
   const { position } = (await stored()).document.nodes[0]!;
   const patch = { position: { x: position.x + 30, y: position.y + 200 } };
-  assert.equal((await agent('/update-node', { nodeId: 'a', patch })).ok, true);
+  await agent('/update-node', { nodeId: 'a', patch });
   await until(async () => (await boxOf('a')).y > dragged.y + 50, 'the place that the agent gave');
 
   await page.keyboard.down('Control');
@@ -76,7 +76,7 @@ test('what an agent adds, links and moves can be seen, dragged, copied and delet
   await page.mouse.click(x + width / 2, y + height / 2, { count: 2 });
   await page.waitForSelector('[data-node-id="b"] textarea:focus');
   await page.keyboard.type(' and mine');
-  assert.equal((await agent('/delete-nodes', { nodeIds: ['b'] })).ok, true);
+  await agent('/delete-nodes', { nodeIds: ['b'] });
   await page.waitForSelector('::-p-text(“b”在编写时被删除)');
   await page.keyboard.down('Control');
   await page.keyboard.press('z');

@@ -8,7 +8,7 @@ import { installListener } from '../stand-ins/listeners/listening-installation.t
 import { browserCanvas } from './canvas-page.ts';
 import { chooseStandIn, heardOf, isCalled, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { takeShot } from './page-actions.ts';
-import { changeCanvas, nodesOf, openedProject } from './stored-edit.ts';
+import { changeCanvas, nodesOf } from './stored-edit.ts';
 
 const media = createTestMedia({ after });
 const listener = installListener();
@@ -23,9 +23,7 @@ test('what is said in a recording stands beside it, and counts as done', async (
   await chooseStandIn(page, endpoint);
   const sentence = "flite=text='hello world this is a test':voice=slt";
   const sourcePath = media.make('hello.wav', '-f', 'lavfi', '-i', sentence);
-  const { revision: expectedRevision } = await openedProject(page);
-  const item = { projectId: 'default', expectedRevision, kind: 'audio', nodeId: 'hello', sourcePath };
-  await setup.request('/api/assets/import', item);
+  await setup.edit('/api/assets/import', { kind: 'audio', nodeId: 'hello', sourcePath });
   await openChat(page);
   endpoint.play(
     toolCall('audio.transcribe', { sourceNodeId: 'hello', settings: { language: 'en' } }, 'heard'),

@@ -7,14 +7,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, Page, Viewport } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { freePort } from '../local-backend/processes/free-port.ts';
 import { readAgentBridgeCredential } from '../local-backend/runtime/agent-bridge-credential.ts';
 import { buildApplication } from '../scripts/build-application.ts';
 import { openHiddenBrowser } from '../scripts/hidden-browser.ts';
 import { removeFolder } from './remove-folder.ts';
-import type { EditAnswer } from './stored-edit.ts';
+import { type EditAnswer, storeEdit } from './stored-edit.ts';
 import { PATIENCE_MS, until } from './until.ts';
 import { watchPage } from './watched-page.ts';
 
@@ -35,7 +34,7 @@ export interface BrowserSetup {
   }): Promise<Page>;
   /** Asks the server as another program would. */
   request(path: string, body?: object, method?: string): Promise<unknown>;
-  /** Edits a project as another program would; a whole document or an edge may need to know what is there. */
+  /** Edits a project as another program would, or fails; a whole document or an edge may need to know what is there. */
   edit(
     path: string,
     change: object | ((document: CanvasDocument) => object),
@@ -152,7 +151,7 @@ export async function openBrowserSetup({
     },
     request,
     edit: (path, change, projectId = 'default') =>
-      onNewest(
+      storeEdit(
         () => request(`/api/projects/${projectId}`) as Promise<ProjectSnapshot>,
         ({ revision: expectedRevision, document }) => {
           const asked = typeof change === 'function' ? change(document) : change;

@@ -141,12 +141,7 @@ test('of two that are chosen in a row the second stays, and one that is deleted 
   assert.equal(await heading(), 'Summer（分支）');
 
   const { id } = await storedAs('Summer（分支）');
-  await until(async () => {
-    const { revision } = (await setup.request('/api/projects/default')) as { revision: number };
-    const deletion = { projectId: 'default', conversationId: id, expectedRevision: revision };
-    const answer = await setup.request('/api/agent/conversations/delete', deletion);
-    return (answer as { ok: boolean }).ok;
-  }, 'the deletion');
+  await setup.edit('/api/agent/conversations/delete', { conversationId: id });
   await page.locator('.agent-chat ::-p-text(当前对话已归档或删除)').wait();
   assert.notEqual(await heading(), 'Summer（分支）');
 

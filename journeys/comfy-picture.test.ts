@@ -36,7 +36,7 @@ test(
     const page = await setup.open();
     const projectId = 'default';
     const node = { id: 'idea', type: 'text', data: { title: '', text: 'a fox' } };
-    assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+    await setup.edit('/api/canvas/add-node', { node });
     await page.waitForSelector('[data-node-id="idea"]');
 
     const run = await ask('/api/comfyui/runs', {
@@ -125,8 +125,8 @@ test(
       sourcePortId: 'comfy-out:0',
       targetPortId: 'comfy-in:images',
     };
-    const { error: refusal } = await setup.edit('/api/canvas/add-edge', { edge });
-    assert.equal(refusal, 'project_document_comfy_edge_invalid', 'a latent is no picture');
+    const linked = setup.edit('/api/canvas/add-edge', { edge });
+    await assert.rejects(linked, /project_document_comfy_edge_invalid/, 'a latent is no picture');
     await takeShot(page, 'comfy-node');
 
     // The films of a group are made one after another.
@@ -161,7 +161,7 @@ test(
       data: { title: 'Scene', color: 'blue' },
     };
     const patch = [scene, ...films].map((value) => ({ op: 'add', path: '/nodes/-', value }));
-    assert.equal((await setup.edit('/api/canvas/patch', { patch })).ok, true);
+    await setup.edit('/api/canvas/patch', { patch });
     await page.keyboard.press('Escape');
     await until(async () => {
       // All of the canvas is what the page knows of it so far.
@@ -197,7 +197,6 @@ test(
       size: { width: 350, height: 300 },
       data: { status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a cube', mediaRoute: redraw },
     };
-    const inCubes = { projectId: 'cubes', canvasId: 'cubes' };
     const openCubes = () => ask('/api/projects/cubes');
     const initialDocument = { version: 1, title: 'Cubes', nodes: [seen], edges: [] };
     await ask('/api/projects', { projectId: 'cubes', initialDocument });
@@ -208,12 +207,7 @@ test(
       label: 'cube.glb',
       position: { x: 0, y: 0 },
     };
-    const { revision } = await openCubes();
-    const imported = await ask('/api/assets/import-batch', {
-      ...inCubes,
-      expectedRevision: revision,
-      items: [item],
-    });
+    await setup.edit('/api/assets/import-batch', { items: [item] }, 'cubes');
     const look = {
       id: 'look',
       sourceNodeId: 'cube',
@@ -221,7 +215,7 @@ test(
       sourcePortId: 'canvas-source',
       targetPortId: 'canvas-target',
     };
-    await ask('/api/canvas/add-edge', { ...inCubes, expectedRevision: imported.revision, edge: look });
+    await setup.edit('/api/canvas/add-edge', { edge: look }, 'cubes');
     const cubes = await setup.open({ search: '?project=cubes' });
     await cubes.locator('[data-node-id="seen"] .node-card-header').click();
     await cubes.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();

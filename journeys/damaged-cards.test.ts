@@ -59,10 +59,9 @@ test('damaged and unknown cards are shown, and survive an edit beside them', asy
       ...node,
       position: { x: (index % ACROSS) * 500, y: Math.floor(index / ACROSS) * 650 },
     }));
-  const answer = await setup.edit('/api/canvas', () => ({
+  await setup.edit('/api/canvas', () => ({
     document: { nodes, edges: [], viewport: { x: 20, y: 20, zoom: 0.5 } },
   }));
-  assert.partialDeepStrictEqual(answer, { ok: true });
   const stored = async () => ((await setup.request('/api/projects/default')) as ProjectSnapshot).document;
   const before = await stored();
 

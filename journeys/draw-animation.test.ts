@@ -5,11 +5,10 @@ import { after, before, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { CanvasDocument } from '../config/contracts/canvas-document.ts';
 import type { DrawingScene } from '../config/contracts/drawingAnimation.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
 import { takeShot } from './page-actions.ts';
-import type { EditAnswer } from './stored-edit.ts';
+import { type EditAnswer, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 let setup: ApplicationSetup;
@@ -50,7 +49,7 @@ async function ask(path: string, body?: object): Promise<unknown> {
 }
 const canvas = async () => (await ask('/projects/default')) as ProjectSnapshot;
 const edit = (path: string, change: (newest: { document: CanvasDocument }) => object) =>
-  onNewest(canvas, (newest) => {
+  storeEdit(canvas, (newest) => {
     const place = { projectId: 'default', expectedRevision: newest.revision };
     return ask(path, { ...place, ...change(newest) }) as Promise<EditAnswer>;
   });
@@ -188,10 +187,8 @@ test('two windows draw on one sheet, and each shows what the other did', async (
 });
 
 test('on a canvas that was locked meanwhile nothing moves and nothing is written', async () => {
-  const lock = async (canvasLocked: boolean) => {
-    const answer = await edit('/canvas', ({ document }) => ({ document: { ...document, canvasLocked } }));
-    assert.partialDeepStrictEqual(answer, { ok: true });
-  };
+  const lock = (canvasLocked: boolean) =>
+    edit('/canvas', ({ document }) => ({ document: { ...document, canvasLocked } }));
   await lock(true);
   await page.waitForSelector('.drawing-room[data-disabled]');
   const { revision } = await canvas();
@@ -206,7 +203,7 @@ test('on a canvas that was locked meanwhile nothing moves and nothing is written
 test('a drawing that was made over a film has a track for it', async () => {
   const { id: nodeId, data } = await drawing();
   const patch = { data: { ...data, narrationSource: { videoAssetId: 'asset:talk', start: 12.25 } } };
-  assert.partialDeepStrictEqual(await edit('/canvas/update-node', () => ({ nodeId, patch })), { ok: true });
+  await edit('/canvas/update-node', () => ({ nodeId, patch }));
   await page.waitForSelector('.drawing-track-name ::-p-text(口播原片)');
 });
 
@@ -215,10 +212,9 @@ test('a sound on the canvas is heard with the drawing, and stands on its timelin
     ...{ id: 'song', type: 'audio', position: { x: -900, y: 0 }, width: 320, height: 160 },
     data: { title: 'Rain song', assetId: 'asset:rain', status: 'idle', duration: 1 },
   };
-  const answer = await edit('/canvas', ({ document }) => ({
+  await edit('/canvas', ({ document }) => ({
     document: { ...document, nodes: [...document.nodes, song] },
   }));
-  assert.partialDeepStrictEqual(answer, { ok: true });
   await press('drawing.panel-scene');
   const time = (Number(await shownIn('当前帧')) - 1) / 24;
   await press('drawing.add-sound');
@@ -266,8 +262,7 @@ test('what was drawn last is there after closing at once', async () => {
 test('a drawing that breaks the rules says so, is not opened, and stays as it was written', async () => {
   const { id: nodeId, data } = await drawing();
   const patch = { data: { ...data, drawingScene: { ...(await scene()), width: 101 } } };
-  const answer = await edit('/canvas/update-node', () => ({ nodeId, patch }));
-  assert.partialDeepStrictEqual(answer, { ok: true });
+  await edit('/canvas/update-node', () => ({ nodeId, patch }));
   const card = `[data-node-id="${nodeId}"]`;
   await page.waitForSelector(`${card} [role="alert"] ::-p-text(绘图动画：画幅尺寸须为偶数。)`);
   assert.equal(await page.$(`${action('drawing.open')}:enabled`), null);

@@ -95,11 +95,11 @@ const click = async (page: Page, id: string, within = '') =>
 function somebodyElse(): { stop(): Promise<number> } {
   let isOver = false;
   const work = async () => {
-    for (let moves = 0; ; await sleep(100)) {
+    for (let moves = 0; ; moves += 1) {
       if (isOver) return moves;
       const patch = { position: { x: 600 + moves, y: 0 } };
-      const answer = await setup.edit('/api/canvas/update-node', { nodeId: 'note', patch }, project);
-      if (answer.ok) moves += 1;
+      await setup.edit('/api/canvas/update-node', { nodeId: 'note', patch }, project);
+      await sleep(100);
     }
   };
   const moves = work();

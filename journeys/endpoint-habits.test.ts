@@ -20,7 +20,7 @@ import {
 } from './chat.ts';
 import { chooseCloudModel, openCloudSetup } from './cloud-setup.ts';
 import { takeShot } from './page-actions.ts';
-import { changeCanvas, nodesOf, openedProject } from './stored-edit.ts';
+import { changeCanvas, type EditAnswer, nodesOf, openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const CHINESE = /[\u4e00-\u9fff]/;
@@ -50,7 +50,6 @@ const messages = Array.from({ length: 40 }, (_, index) => ({
   createdAt: index,
 }));
 for (const [index, habit] of names.entries()) {
-  const { revision: expectedRevision } = await openedProject(page);
   const conversation = { id: `chat_${index}`, projectId: 'default', title: dayOf(index), messages };
   const { settings }: Habit = HABITS[habit];
   const model = `model-${index}`;
@@ -61,14 +60,17 @@ for (const [index, habit] of names.entries()) {
     baseUrl: endpoint.baseUrl,
     models: [model],
   };
-  await page.evaluate(
-    async (stored, added) => {
-      await window.localBackend!.projectUpsertAgentConversation!(stored as never);
-      await window.localBackend!.saveAgentProviderSettings!(added);
-    },
-    { projectId: 'default', conversation, expectedRevision },
-    { ...provider, model, ...settings },
+  await storeEdit(
+    () => openedProject(page),
+    ({ projectId, revision: expectedRevision }) =>
+      page.evaluate(
+        (stored) =>
+          window.localBackend!.projectUpsertAgentConversation!(stored as never) as Promise<EditAnswer>,
+        { projectId, conversation, expectedRevision },
+      ),
   );
+  const added = { ...provider, model, ...settings };
+  await page.evaluate((given) => window.localBackend!.saveAgentProviderSettings!(given), added);
 }
 await openChat(page);
 

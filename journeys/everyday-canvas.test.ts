@@ -107,7 +107,7 @@ test('Who writes in a text while somebody else changes it finds the words of bot
   await openText(page, 'a');
   await page.keyboard.type(' breaks');
   const theirs = { nodeId: 'a', patch: { data: { ...textNode('a', 0, 'Dusk').data } } };
-  assert.equal((await setup.edit('/api/canvas/update-node', theirs, 'both')).ok, true);
+  await setup.edit('/api/canvas/update-node', theirs, 'both');
   const offer = `${card('a')} .text-card-message[role="status"]`;
   await page.waitForSelector(offer);
   await page.keyboard.press('Escape');
@@ -368,7 +368,7 @@ test('A node that this version does not know hides nothing of what others do', a
     const add = (document: CanvasDocument) => ({
       document: { ...document, nodes: [...document.nodes, ...nodes] },
     });
-    assert.equal((await setup.edit('/api/canvas', add, 'odd')).ok, true);
+    await setup.edit('/api/canvas', add, 'odd');
   };
   await write([
     textNode('tiny', 400, 'small', { size: { width: 9, height: 9 } }),

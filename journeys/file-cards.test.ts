@@ -13,6 +13,7 @@ import { testZip } from '../renderer/nodes/file/zip/test-zip.ts';
 import { browserCanvas } from './canvas-page.ts';
 import { action, fileDialog } from './page-actions.ts';
 import { removeFolder } from './remove-folder.ts';
+import { type EditAnswer, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -62,7 +63,7 @@ test('a result takes its place on the canvas of its placeholder, whichever is th
   const open = async (canvasId = '') =>
     (await setup.request(`/api/projects/default${canvasId && `/canvases/${canvasId}`}`)) as ProjectSnapshot;
   const add = async (canvasId: string, node: object) => {
-    assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { canvasId, node }), { ok: true });
+    await setup.edit('/api/canvas/add-node', { canvasId, node });
   };
   const data = {
     status: 'ready',
@@ -93,7 +94,7 @@ test('a character of an earlier canvas is seen from its sides, as far as they ar
   ];
   const data = { title: 'Mira', promptDescription: 'a red coat', assetViews };
   const node = { id: 'mira', type: 'asset', position: { x: 500, y: 120 }, data };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node }), { ok: true });
+  await setup.edit('/api/canvas/add-node', { node });
   await page.waitForSelector('[data-view="front"] img');
   await page.waitForSelector('[data-view="side"][data-unavailable]');
   await hasText('素材不可用', '.node-card[data-node-kind="asset"] .asset-missing');
@@ -188,9 +189,16 @@ test('JSON that somebody else has changed is not written over, and the draft sta
   await page.keyboard.press('Escape');
   await until(async () => (await contentOf('shots.json')).content?.length === 13, 'the file');
   await type('mine');
-  const { assetId, revision: expectedRevision } = await contentOf('shots.json');
-  const theirs = { projectId: 'default', canvasId: 'default', assetId, expectedRevision, content: '{}' };
-  assert.partialDeepStrictEqual(await setup.request('/api/files/content', theirs, 'PUT'), { ok: true });
+  const theirs = { projectId: 'default', canvasId: 'default', content: '{}' };
+  await storeEdit(
+    () => contentOf('shots.json'),
+    ({ assetId, revision: expectedRevision }) =>
+      setup.request(
+        '/api/files/content',
+        { ...theirs, assetId, expectedRevision },
+        'PUT',
+      ) as Promise<EditAnswer>,
+  );
   await page.keyboard.press('Escape');
   await hasText('文件已被其他操作修改，当前草稿仍保留。', '.file-editor [role="alert"]');
   assert.equal((await contentOf('shots.json')).content, '{}');
@@ -228,7 +236,7 @@ test('what is written in a cell stays with it while others change the table or l
   const lock = async (canvasLocked: boolean) => {
     const { document } = await openDefault();
     const change = { canvasId: 'default', document: { ...document, canvasLocked } };
-    assert.partialDeepStrictEqual(await setup.edit('/api/canvas', change), { ok: true });
+    await setup.edit('/api/canvas', change);
   };
   await until(async () => (await rows())[0]!.join() === '2, close,4', 'the table as it was written');
   await page.locator('.table-grid td ::-p-text(2, close)').click({ count: 2 });
@@ -237,7 +245,7 @@ test('what is written in a cell stays with it while others change the table or l
   const { id: nodeId, data } = await table();
   const theirs = { ...data, rows: [['0, dark', '1'], ...(await rows()).slice(0, -1)] };
   const change = { canvasId: 'default', nodeId, patch: { data: theirs } };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/update-node', change), { ok: true });
+  await setup.edit('/api/canvas/update-node', change);
   await hasText('0, dark', '.table-grid td');
   await page.keyboard.type('er');
   await page.$eval('.table-grid', (grid) => grid.scrollTo(0, 9999));

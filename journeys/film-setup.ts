@@ -1,13 +1,12 @@
 // A film in the clip editor that comes along.
-import assert from 'node:assert/strict';
 import type { TestContext } from 'node:test';
 import type { Frame, Page } from 'puppeteer-core';
 import type { JsonObject } from '../config/contracts/json-values.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import type { Answer } from '../server/test-server.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { action } from './page-actions.ts';
+import { storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 export const projectId = 'default';
@@ -30,7 +29,7 @@ export async function changeClipState(
   change: (state: Answer) => JsonObject,
 ): Promise<void> {
   // The page stores how large the card is, meanwhile.
-  const answer = await onNewest(
+  await storeEdit(
     () => clipCard(setup),
     async ({ id: nodeId, data }) => {
       const place = { projectId, canvasId: projectId, nodeId };
@@ -43,7 +42,6 @@ export async function changeClipState(
       });
     },
   );
-  assert.ok(answer.ok, JSON.stringify(answer));
 }
 
 /** Films with a tone, by name and as ffmpeg draws them, behind each other on the timeline. */
@@ -55,20 +53,12 @@ export async function openFilmProject(
   const setup = await openBrowserSetup();
   context.after(() => setup.close());
   const page = await setup.open();
-  /** The page stores how large its cards are, meanwhile. */
-  const write = async (path: string, body: object) => {
-    const answer = await onNewest(
-      () => ask(setup, `/api/projects/${projectId}`),
-      ({ revision: expectedRevision }) => ask(setup, path, { projectId, expectedRevision, ...body }),
-    );
-    assert.ok(answer.ok, JSON.stringify(answer));
-  };
   for (const [nodeId, drawn] of Object.entries(films)) {
     const sound = ['-f', 'lavfi', '-i', 'sine=440:d=4', '-shortest'];
     const sourcePath = media.make(`${nodeId}.mp4`, '-f', 'lavfi', '-i', drawn, ...sound);
-    await write('/api/assets/import', { kind: 'video', nodeId, sourcePath });
+    await setup.edit('/api/assets/import', { kind: 'video', nodeId, sourcePath });
   }
-  await write('/api/plugins/clip-studio/instantiate', { sourceNodeIds: Object.keys(films) });
+  await setup.edit('/api/plugins/clip-studio/instantiate', { sourceNodeIds: Object.keys(films) });
   return { setup, page };
 }
 

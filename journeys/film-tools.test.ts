@@ -161,8 +161,7 @@ test('one of several results gets a node of its own', async () => {
   }));
   const patch = { data: { ...data, slots, currentSlotIndex: 0 } };
   const request = { nodeId: 'alone', patch };
-  const edited = await setup.edit('/api/canvas/update-node', request, PROJECT);
-  assert.partialDeepStrictEqual(edited, { ok: true });
+  await setup.edit('/api/canvas/update-node', request, PROJECT);
   await select('alone');
   await page.waitForSelector(`${card('alone')} .media-slot:nth-child(2)`);
   await shoot('results');

@@ -326,10 +326,8 @@ test('what a local model makes lands only on the canvas that it was asked on', a
   await setup.request('/api/projects', { projectId, initialDocument });
   await setup.request(`/api/projects/${projectId}/canvases`, { canvasId: 'other' });
 
-  const edit = async (path: string, change: JsonObject, canvasId = projectId) => {
-    const answer = await setup.edit(`/api/canvas/${path}`, { canvasId, ...change }, projectId);
-    assert.ok(answer.ok, JSON.stringify(answer).slice(0, 300));
-  };
+  const edit = (path: string, change: JsonObject, canvasId = projectId) =>
+    setup.edit(`/api/canvas/${path}`, { canvasId, ...change }, projectId);
   const assets = async () => {
     const answer = await setup.request(`/api/assets?projectId=${projectId}`);
     return (answer as { assets: { lifecycle: string }[] }).assets.filter(

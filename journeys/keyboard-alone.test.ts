@@ -119,8 +119,8 @@ test('who is at a tool when its film comes in goes on there', async () => {
   await go('Tab', action('canvas.video-node.more'));
   await press('Enter');
   await go('Tab', action('canvas.video-node.tool-resize'));
-  const fill = { nodeId, patch: { data } };
-  await until(async () => (await setup.edit('/api/canvas/update-node', fill)).ok, 'the film on its card');
+  await until(async () => (await document()).nodes.some(({ id }) => id === nodeId), 'the stored card');
+  await setup.edit('/api/canvas/update-node', { nodeId, patch: { data } });
   await page.waitForSelector(`[data-node-id="${nodeId}"] video`);
   await press('Enter');
   await page.waitForSelector(`${action('canvas.video-tool.resize.size')}:focus`);

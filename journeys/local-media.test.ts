@@ -16,12 +16,12 @@ import { dirname, join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle, Page } from 'puppeteer-core';
 import type { LocalBackend } from '../config/contracts/local-backend-api.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { action } from './page-actions.ts';
+import { storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 // Others use the port of ComfyUI at the same time.
@@ -148,11 +148,10 @@ test('who quits while films are queued is told to stop the queue first', async (
       data: { title: id, status: 'idle', slots: [], currentSlotIndex: 0, prompt: 'a fox', mediaRoute },
     },
   }));
-  const added = await onNewest(
+  await storeEdit(
     () => ask('projectOpen', { projectId }),
     ({ revision: expectedRevision }) => ask('projectCanonicalPatch', { projectId, expectedRevision, patch }),
   );
-  assert.equal(added.ok, true);
   // It leads from a tool back to its card, and only from there away from it.
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');

@@ -105,7 +105,7 @@ test('an agent that only says that it is done has done nothing, and gets no tool
     size: { width: 320, height: 240 },
     data,
   };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node }), { ok: true });
+  await setup.edit('/api/canvas/add-node', { node });
   const before = await configuration();
   await openSettings();
   await shot('adaptation-offered');

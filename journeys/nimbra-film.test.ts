@@ -67,7 +67,7 @@ async function addCard(id: string, type: string, data: object): Promise<void> {
     size: { width: 420, height: 300 },
     data: { status: 'idle', slots: [], currentSlotIndex: 0, mediaRoute, ...data },
   };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node }), { ok: true });
+  await setup.edit('/api/canvas/add-node', { node });
 }
 
 test('ComfyUI gets the fields in English, and the spoken line word for word', async () => {

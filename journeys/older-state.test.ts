@@ -11,7 +11,7 @@ test('a canvas that comes back as an older state says from when it is', async (c
   await (await setup.open()).close();
   for (const id of ['first', 'second']) {
     const node = { id, type: 'text', data: { title: id, text: id } };
-    assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+    await setup.edit('/api/canvas/add-node', { node });
   }
   await setup.stopServer();
   const folder = join(setup.projectsRoot, 'default/canvases/current/checkpoints');

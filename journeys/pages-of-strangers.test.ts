@@ -11,11 +11,10 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openBrowserSetup } from './browser-setup.ts';
 import { takeShot } from './page-actions.ts';
-import { openedProject } from './stored-edit.ts';
+import { openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const OWN = '127.0.0.1';
@@ -131,7 +130,7 @@ test('a page that an agent has written runs once its user says so, and asks for 
   writeFileSync(join(authorization.projectRoot, '.quillion/projects/default', path), html('One'));
   const position = { x: 100, y: 100 };
   // The page stores the sizes of its cards meanwhile.
-  const placed = await onNewest(
+  const placed = await storeEdit(
     () => openedProject(page),
     ({ revision: expectedRevision }) =>
       page.evaluate((given) => window.localBackend!.projectImportOwnedFile!(given), {
@@ -141,7 +140,6 @@ test('a page that an agent has written runs once its user says so, and asks for 
         expectedRevision,
       }),
   );
-  assert.ok(placed.ok);
   const { assetId, nodeId, sha256: expectedSha256 } = placed;
   const card = `[data-node-id="${nodeId}"]`;
   const run = `${card} [data-action-ui-id="web-page.run"]`;
@@ -157,7 +155,7 @@ test('a page that an agent has written runs once its user says so, and asks for 
   assert.equal(await page.$(run), null);
 
   const text = { content: html('Two'), expectedSha256 };
-  const changed = await onNewest(
+  await storeEdit(
     () => openedProject(page),
     ({ revision: expectedRevision }) =>
       page.evaluate((given) => window.localBackend!.projectFileContentWrite!(given), {
@@ -167,7 +165,6 @@ test('a page that an agent has written runs once its user says so, and asks for 
         expectedRevision,
       }),
   );
-  assert.ok(changed.ok, JSON.stringify(changed));
   await page.waitForSelector(run);
   await shows('Two');
 

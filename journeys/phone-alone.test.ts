@@ -35,7 +35,7 @@ test('what no window takes up is told after a while, and the phone goes on', asy
     { prompt: 'A boat', mediaRoute: route },
     { id: 'boat' },
   );
-  assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+  await setup.edit('/api/canvas/add-node', { node });
   const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
   const page = await phone.open(pairingLink(status));
   await page.waitForSelector('.native-canvas-active[data-node-id="boat"]');
@@ -61,7 +61,7 @@ test('what no window takes up is told after a while, and the phone goes on', asy
 test('what was written without a connection is saved when its user says so, though the computer has changed it too', async () => {
   const data = { text: 'Dawn' };
   const node = newNodeGeometry('text', { x: 0, y: 900 }, data, { id: 'words' });
-  assert.equal((await setup.edit('/api/canvas/add-node', { node })).ok, true);
+  await setup.edit('/api/canvas/add-node', { node });
   const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
   const page = await phone.open(pairingLink(status));
   await page.waitForSelector('.native-canvas-active[data-node-id="words"]');
@@ -73,11 +73,10 @@ test('what was written without a connection is saved when its user says so, thou
   await page.setOfflineMode(true);
   await page.type('.mobile-text textarea', 'Red ');
   await page.waitForSelector('.mobile-save-trouble');
-  const answer = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+  await setup.edit('/api/canvas/update-node', ({ nodes }) => {
     const known = nodes.find(({ id }) => id === 'words')!.data;
     return { nodeId: 'words', patch: { data: { ...known, text: 'Dusk' } } };
   });
-  assert.equal(answer.ok, true);
   await page.setOfflineMode(false);
   await page.locator('[data-action-ui-id="phone.save"] ::-p-text(Save what the phone has)').click();
   const written = await page.$eval('.mobile-text textarea', (field) => field.value);

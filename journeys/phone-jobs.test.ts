@@ -15,7 +15,7 @@ import type { ApplicationSetup } from './application-setup.ts';
 import { openCloudSetup, saveCloudKey } from './cloud-setup.ts';
 import { action, fileDialog, openAnotherWindow, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
-import { changeCanvas, nodesOf } from './stored-edit.ts';
+import { changeCanvas, nodesOf, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -183,9 +183,11 @@ test('with two windows a picture is made once, also when the line breaks; a job 
     { prompt: '灯塔', mediaRoute: ROUTE },
     { id: 'tower' },
   );
-  const { revision } = await server('/api/projects/default/open?canvasId=other');
-  const added = { projectId: 'default', canvasId: 'other', expectedRevision: revision, node };
-  assert.equal((await server('/api/canvas/add-node', added)).ok, true);
+  const place = { projectId: 'default', canvasId: 'other' };
+  await storeEdit(
+    () => server('/api/projects/default/open?canvasId=other'),
+    ({ revision }) => server('/api/canvas/add-node', { ...place, expectedRevision: revision, node }),
+  );
   assert.equal(await refusalOf({ canvasId: 'other', nodeId: 'tower', action: 'generate' }), 'done');
   const { document } = await server('/api/projects/default/open?canvasId=other');
   assert.ok(document.nodes.find(({ id }: { id: string }) => id === 'tower').data.assetId);

@@ -46,11 +46,8 @@ test('a canvas of films is there before their small pictures, which follow witho
   const red = 'color=red:s=1280x720:r=25:d=4,noise=c0s=60:c0f=t';
   const sourcePath = media.make('film.mp4', '-f', 'lavfi', '-i', red, '-preset', 'ultrafast', '-b:v', '8M');
   for (let index = 0; index < FILMS; index += 1) {
-    const { revision } = (await setup.request('/api/projects/default')) as { revision: number };
     const position = { x: (index % 4) * 420, y: Math.floor(index / 4) * 320 };
-    const film = { kind: 'video', nodeId: `film-${index}`, sourcePath, position };
-    const item = { projectId: 'default', expectedRevision: revision, ...film };
-    assert.ok(((await setup.request('/api/assets/import', item)) as { ok: boolean }).ok);
+    await setup.edit('/api/assets/import', { kind: 'video', nodeId: `film-${index}`, sourcePath, position });
   }
   const status = (await setup.request('/api/remote-mobile/open-pairing', {})) as RemoteMobileStatus;
   const page = await phone.open(pairingLink(status), LINE);

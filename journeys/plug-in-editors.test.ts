@@ -27,13 +27,8 @@ async function clipCard(setup: BrowserSetup): Promise<Answer> {
 
 /** A film with two lines, as the tool for subtitles makes it. */
 async function addSubtitledFilm(setup: BrowserSetup, media: TestMedia): Promise<string> {
-  const importFile = async (kind: string, sourcePath: string) => {
-    const { revision } = await ask(setup, `/api/projects/${projectId}`);
-    const item = { projectId, expectedRevision: revision, kind, nodeId: `${kind}-of-test`, sourcePath };
-    const answer = await ask(setup, '/api/assets/import', item);
-    assert.ok(answer.ok, JSON.stringify(answer));
-    return answer;
-  };
+  const importFile = (kind: string, sourcePath: string) =>
+    setup.edit('/api/assets/import', { kind, nodeId: `${kind}-of-test`, sourcePath }) as Promise<Answer>;
   const film = media.make('film.mp4', '-f', 'lavfi', '-i', 'color=teal:s=320x180:d=3');
   const lines = join(media.folder, 'film.srt');
   writeFileSync(lines, '1\n00:00:00,500 --> 00:00:01,000\nOne\n\n2\n00:00:01,000 --> 00:00:02,000\nTwo\n');

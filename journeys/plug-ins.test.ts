@@ -36,7 +36,7 @@ test('a program brings a tool, and the card of a plug-in that is switched off sa
   const change = (enabled: boolean) => edit('enabled', { pluginId: 'plugin:clip-studio', enabled });
   await change(false);
   await page.waitForSelector(`${LAUNCHER}:disabled::-p-text(（插件已禁用）)`);
-  assert.equal((await add()).error, 'plugin_disabled');
+  await assert.rejects(add(), /plugin_disabled/);
   await change(true);
   await page.locator(`${LAUNCHER}:enabled`).click();
   await page.waitForSelector('[data-action-ui-id="canvas.plugin-editor-host.root"] iframe');

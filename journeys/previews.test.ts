@@ -72,7 +72,7 @@ test('layers lie on each other, and leave as an archive', async () => {
     },
   }));
   const request = { canvasId: 'default', items };
-  assert.partialDeepStrictEqual(await setup.edit('/api/assets/import-batch', request), { ok: true });
+  await setup.edit('/api/assets/import-batch', request);
   const session = await setup.browser.target().createCDPSession();
   await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder });
   await page.locator('[data-node-id="layer-0"]').click();

@@ -212,13 +212,7 @@ test('a conversation that was put away is taken up again, or gone with every wor
   const place = (name: string) => detail!.evaluate((element, given) => element.getAttribute(given), name);
   const projectId = String(await place('data-project-id'));
   const canvasId = await place('data-canvas-id');
-  // The page may write at the same moment.
-  const write = (path: string, member: object) =>
-    until(async () => {
-      const { revision } = (await setup.request(`/api/projects/${projectId}`)) as ProjectSnapshot;
-      const written = await setup.request(path, { projectId, ...member, expectedRevision: revision });
-      return (written as { ok: boolean }).ok;
-    }, 'the write');
+  const write = (path: string, member: object) => setup.edit(path, member, projectId);
   const own = { projectId, canvasId, createdAt: 1, updatedAt: 1, messages: [{ id: 'm', text: words }] };
   for (const id of ['first', 'second']) {
     const conversation = { ...own, id, title: `${id} ${words}`, status: 'closed' };
@@ -345,12 +339,12 @@ test('a picture that a generation kept goes along with its canvas, and is brough
   mkdirSync(join(film, 'exports'), { recursive: true });
   for (const path of [shown, kept]) writeFileSync(path, Buffer.concat([PICTURE, Buffer.from(path)]));
   const item = { canvasId, kind: 'image', nodeId: 'card', sourcePath: shown };
-  assert.partialDeepStrictEqual(await setup.edit('/api/assets/import', item, 'film'), { ok: true });
+  await setup.edit('/api/assets/import', item, 'film');
   const generationFailure = { status: 'recoverable-output', recoverableOutputPath: kept };
   const opened = (await setup.request(`/api/projects/film?canvasId=${canvasId}`)) as ProjectSnapshot;
   const patch = { data: { ...opened.document.nodes[0]!.data, status: 'error', generationFailure } };
   const failed = { canvasId, nodeId: 'card', patch };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/update-node', failed, 'film'), { ok: true });
+  await setup.edit('/api/canvas/update-node', failed, 'film');
   const move = `/api/projects/film/canvases/${canvasId}/move`;
   assert.partialDeepStrictEqual(await setup.request(move, { targetProjectId: 'next' }), { moved: true });
 

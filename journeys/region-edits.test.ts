@@ -47,8 +47,7 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
   const stored = async () => (await setup.request('/api/projects/default')) as ProjectSnapshot;
   const request = <Answer>(path: string, body?: object) => setup.request(path, body) as Promise<Answer>;
   /** As another page would. */
-  const change = async (path: string, body: object) =>
-    assert.partialDeepStrictEqual(await setup.edit(path, body), { ok: true });
+  const change = (path: string, body: object) => setup.edit(path, body);
   const nodes = async (kind: string) => (await stored()).document.nodes.filter(({ type }) => type === kind);
   const shot = (name: string) => takeShot(page, name);
 

@@ -127,7 +127,7 @@ async function dragFigure(by: number): Promise<void> {
 test('what is set and dragged on the stage is stored while other cards move, and taken back', async () => {
   let isMoving = true;
   const note = { id: 'note', type: 'text', position: { x: 900, y: 0 }, data: { title: '', text: 'note' } };
-  assert.ok((await setup.edit('/api/canvas/add-node', { node: note })).ok);
+  await setup.edit('/api/canvas/add-node', { node: note });
   const moving = (async () => {
     for (let y = 0; isMoving; y += 1) {
       await setup.edit('/api/canvas/update-node', { nodeId: 'note', patch: { position: { x: 900, y } } });
@@ -243,7 +243,7 @@ test('a scene that a program wrote shows what is sound in it, and the check name
     transform: { position: [0, index * 0.12, -index * 0.1] },
   }));
   const stairs = { id: 'stairs', label: 'Stairs', position: [-1.4, 0, 0], parts };
-  const changed = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+  await setup.edit('/api/canvas/update-node', ({ nodes }) => {
     const { id, data } = nodes.find(({ data: each }) => each.pluginId === '3d-director-stage')!;
     const before = data.legacyPluginState as Answer;
     const walk = { id: 'walk', pathId: 'motion-walk', start: 0, duration: 4000, enabled: true };
@@ -256,7 +256,6 @@ test('a scene that a program wrote shows what is sound in it, and the check name
     };
     return { nodeId: id, patch: { data: { ...data, legacyPluginState } } };
   });
-  assert.ok(changed.ok, JSON.stringify(changed));
   await page.waitForSelector('[data-scene-entity="stairs"]');
   await page.click(stage('view.director'));
   await page.click(stage('play'));
@@ -277,7 +276,7 @@ test('a scene that a program wrote shows what is sound in it, and the check name
 test('a film whose camera jumps at each second has every jump in its place, to the frame', async () => {
   const SECONDS = 3;
   const seconds = Array.from({ length: SECONDS }, (_, index) => index);
-  const changed = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+  await setup.edit('/api/canvas/update-node', ({ nodes }) => {
     const { id, data } = nodes.find(({ data: each }) => each.pluginId === '3d-director-stage')!;
     const views = seconds.map((index) => {
       const position = [(index % 2 ? 2 : -6) + index / 5, 1 + (index % 3), 3 + (index % 2) * 4];
@@ -297,7 +296,6 @@ test('a film whose camera jumps at each second has every jump in its place, to t
     };
     return { nodeId: id, patch: { data: { ...data, legacyPluginState } } };
   });
-  assert.ok(changed.ok, JSON.stringify(changed));
   await page.waitForSelector('.stage-track [title="view-2"]');
   const films = async () =>
     (await ask(`/api/projects/${projectId}`)).document.nodes.filter(({ type }: Answer) => type === 'video');
@@ -336,10 +334,9 @@ test('a film whose camera jumps at each second has every jump in its place, to t
 });
 
 test('on a locked canvas one looks around and plays, and changes nothing', async () => {
-  const changed = await setup.edit('/api/canvas/patch', () => ({
+  await setup.edit('/api/canvas/patch', () => ({
     patch: [{ op: 'add', path: '/canvasLocked', value: true }],
   }));
-  assert.ok(changed.ok, JSON.stringify(changed));
   await page.waitForSelector(`${stage('add-prop')}:disabled`);
   await page.click(stage('view.camera'));
   await page.click(stage('play'));

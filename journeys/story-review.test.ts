@@ -70,7 +70,7 @@ test('a shot is moved, and one undo takes that back', async () => {
     },
   ] as CanvasNode[];
   const edit = (document: CanvasDocument) => ({ document: { ...document, nodes } });
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas', edit), { ok: true });
+  await setup.edit('/api/canvas', edit);
   await page.locator('[data-node-id="first"]').click();
   await page.waitForSelector('[data-node-id="first"] [data-selected]');
   await press('shell.story-view.timeline');

@@ -252,7 +252,7 @@ test('the agent has a role speak in the voice of a recording that is linked to t
     ['/api/canvas/add-node', { node: talk }],
     ['/api/canvas/add-edge', { edge }],
   ] as const) {
-    assert.partialDeepStrictEqual(await setup.edit(path, change, PROJECT), { ok: true }, path);
+    await setup.edit(path, change, PROJECT);
   }
   const page = await setup.open({ search: `?project=${PROJECT}` });
   await chooseStandIn(page, endpoint);

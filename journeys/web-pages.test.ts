@@ -7,13 +7,13 @@ import { type AddressInfo, createServer as createListener } from 'node:net';
 import { after, afterEach, test } from 'node:test';
 import type { Frame, HTTPRequest } from 'puppeteer-core';
 import type { CanvasDocument, Point } from '../config/contracts/canvas-document.ts';
-import { onNewest } from '../config/contracts/on-newest.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import type { WebPageCreated } from '../config/contracts/web-page-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import type { BrowserSetup } from './browser-setup.ts';
 import { browserCanvas, type CanvasPage } from './canvas-page.ts';
+import { storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const internet = enterSmallInternet({ addresses: ['11.0.0.1'], hosts: [['site.test', '11.0.0.1']] });
@@ -191,8 +191,7 @@ test('a page that is placed again from the assets finds its pictures', options, 
   const first = await save('/harbour');
   await setup.edit('/api/canvas/delete-nodes', { nodeIds: [first] });
   const [assetId, nodeId] = [`asset:${first}`, 'placed_again'];
-  const placed = await setup.edit('/api/assets/promote', { assetId, nodeId, nodeType: 'file' });
-  assert.partialDeepStrictEqual(placed, { ok: true });
+  await setup.edit('/api/assets/promote', { assetId, nodeId, nodeType: 'file' });
   const frame = await frameOf(nodeId);
   await frame.waitForFunction(() => document.querySelector<HTMLImageElement>('#quay')?.naturalWidth === 1);
 });
@@ -246,7 +245,7 @@ test('a page that was out of sight for a moment is still there', options, async 
   const nodeId = await save('/harbour');
   const text = { type: 'text', size: { width: 300, height: 200 }, data: { title: 'Fog', text: 'Fog' } };
   const beside = { id: 'fog', position: { x: 900, y: 60 }, ...text };
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas/add-node', { node: beside }), { ok: true });
+  await setup.edit('/api/canvas/add-node', { node: beside });
   const frame = await frameOf(nodeId);
   await page.waitForSelector('.native-canvas-active[data-node-id="fog"]');
   await page.mouse.move(1200, 500);
@@ -471,7 +470,7 @@ test('a page can say what it likes: only what its user does counts', options, as
   await moreMessages('while the user rests');
   assert.equal(await storedHtml(nodeId), atRest);
   const lock = (document: CanvasDocument) => ({ document: { ...document, canvasLocked: true } });
-  assert.partialDeepStrictEqual(await setup.edit('/api/canvas', lock), { ok: true });
+  await setup.edit('/api/canvas', lock);
   await page.waitForSelector('.web-page-controls[inert]');
   // What was on its way when the canvas was locked may still arrive.
   await moreMessages('after the lock');
@@ -487,7 +486,7 @@ test('the desktop’s own window shows and keeps a page in the same way', option
   await page.waitForSelector('.canvas-view');
   const create = (path: string, x: number) => {
     const source = { kind: 'url', url: `http://site.test${path}` } as const;
-    return onNewest(
+    return storeEdit(
       () => page.evaluate(() => window.localBackend!.projectOpen!({ projectId: 'default' })),
       ({ projectId, revision: expectedRevision }) =>
         page.evaluate((asked) => window.localBackend!.webPageCreate!(asked), {
@@ -498,9 +497,7 @@ test('the desktop’s own window shows and keeps a page in the same way', option
         }),
     );
   };
-  const created = await create('/harbour', 40);
-  assert.ok(created.ok, JSON.stringify(created));
-  const { nodeId, assetId } = created;
+  const { nodeId, assetId } = await create('/harbour', 40);
   const frame = await select(nodeId);
   await choose(frame, 'adjust');
   await frame.locator('#quay').click();

@@ -86,20 +86,18 @@ test(
     draft.apiPrompt.sampler.inputs.steps = 9;
     draft.workflow.sampler.inputs.steps = 9;
     const address = { canvasId: projectId, nodeId, pluginId: 'plugin:comfyui' };
-    const answer = await setup.edit('/api/plugins/draft/write', {
+    await setup.edit('/api/plugins/draft/write', {
       ...address,
       draft,
       expectedDraftRevision: 0,
     });
-    assert.ok(answer.ok, JSON.stringify(answer));
     await openEditor(page);
     const recover = await page.waitForSelector('::-p-aria([name="恢复冷启动草稿"])');
     await takeShot(page, 'workflow-draft');
-    const told = await setup.edit('/api/canvas/update-node', ({ nodes }) => {
+    await setup.edit('/api/canvas/update-node', ({ nodes }) => {
       const { data } = nodes.find(({ id }) => id === nodeId)!;
       return { nodeId, patch: { data: { ...data, title: 'Foxes' } } };
     });
-    assert.ok(told.ok, JSON.stringify(told));
     await recover!.click();
     await until(async () => (await stepsOfCard()) === 9, 'the steps of the draft');
     // The page shows them a moment after the project has them, and only what is shown can be confirmed.
