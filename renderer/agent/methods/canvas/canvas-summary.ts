@@ -50,16 +50,26 @@ export async function canvasNote(
 /** As many cards as there is room for: enough to know what "the boat" is, and which cards are empty. */
 function inBrief({ nodes, edges, canvasLocked: isLocked }: CanvasDocument): string {
   const facts = { ...(isLocked && { locked: true }), cardCount: nodes.length, linkCount: edges.length };
-  let room = MAX_NOTE - JSON.stringify(facts).length - 40;
-  const fitting = <Row>(rows: readonly Row[]): Row[] =>
-    rows.filter((row) => {
+  const most = MAX_NOTE - JSON.stringify(facts).length - 40;
+  let room = most;
+  const fitting = <Entry, Row>(entries: readonly Entry[], tell: (entry: Entry) => Row): Row[] => {
+    const rows: Row[] = [];
+    for (const entry of entries) {
+      const row = tell(entry);
       room -= JSON.stringify(row).length + 1;
-      return room >= 0;
-    });
-  const whole = nodes.map((node) => ({ ...cardInBrief(node), ...beginningOf(node) }));
-  // Of a large canvas the names alone: words are found by canvas.grep_text.
-  const cards = fitting(JSON.stringify(whole).length <= room ? whole : nodes.map(cardInBrief));
-  const links = fitting(edges.map(({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]));
+      // Of thousands of cards the others needn't be read.
+      if (room < 0) break;
+      rows.push(row);
+    }
+    return rows;
+  };
+  let cards = fitting(nodes, (node) => ({ ...cardInBrief(node), ...beginningOf(node) }));
+  if (cards.length < nodes.length) {
+    // Of a large canvas the names alone: words are found by canvas.grep_text.
+    room = most;
+    cards = fitting(nodes, cardInBrief);
+  }
+  const links = fitting(edges, ({ sourceNodeId, targetNodeId }) => [sourceNodeId, targetNodeId]);
   const isCut = cards.length < nodes.length || links.length < edges.length;
   return JSON.stringify({
     ...facts,
