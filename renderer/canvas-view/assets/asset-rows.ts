@@ -93,8 +93,8 @@ function measured(asset: ProjectAsset, node: CanvasNode | undefined): ProjectAss
 export const isListedAsset = ({ tombstoned, lifecycle, artifactPath }: ProjectAsset): boolean =>
   !tombstoned && (lifecycle !== 'projection' || Boolean(artifactPath));
 
-const byName = (one: AssetRow, other: AssetRow): number =>
-  one.label.localeCompare(other.label, undefined, { numeric: true });
+const { compare } = new Intl.Collator(undefined, { numeric: true });
+const byName = (one: AssetRow, other: AssetRow): number => compare(one.label, other.label);
 const cameIn = ({ asset }: AssetRow): number => Math.floor((asset?.createdAt ?? 0) / TOGETHER_MS);
 const byNewest = (one: AssetRow, other: AssetRow): number =>
   cameIn(other) - cameIn(one) || byName(one, other);

@@ -9,9 +9,6 @@ const TONES = [
   { at: 0.16, frequency: 1174.66 },
 ];
 
-/** Without a press. Making the context holds the page up for a fifth of a second, which nobody wants as the answer to one. */
-const QUIET_MS = 2000;
-
 /** Two short notes. The audio context runs only while they sound. */
 export function createCompletionChime(
   createContext: () => AudioContext | undefined = () =>
@@ -47,7 +44,7 @@ export function createCompletionChime(
     },
 
     installCompletionAudioUnlock(isSoundEnabled) {
-      let quiet: ReturnType<typeof setTimeout> | undefined;
+      let hasPressed = false;
       const open = async () => {
         try {
           const audio = sharedContext();
@@ -58,19 +55,23 @@ export function createCompletionChime(
           // The next gesture tries again.
         }
       };
+      const isLocked = () => !unlocked && isSoundEnabled();
       const unlock = () => {
-        if (unlocked || !isSoundEnabled()) return;
-        clearTimeout(quiet);
-        // Where only a press may begin a sound, the next one does.
-        if (context) void open();
-        else quiet = setTimeout(open, QUIET_MS);
+        hasPressed = true;
+        // Where only a press may begin a sound. The first one doesn't make the context: that holds a page up for a fifth of a second.
+        if (context && isLocked()) void open();
+      };
+      /** Nobody waits for a window that he has left, and he will want to hear it. */
+      const leave = () => {
+        if (hasPressed && isLocked() && !document.hasFocus()) void open();
       };
       window.addEventListener('pointerdown', unlock, { passive: true });
       window.addEventListener('keydown', unlock);
+      window.addEventListener('blur', leave);
       return () => {
         window.removeEventListener('pointerdown', unlock);
         window.removeEventListener('keydown', unlock);
-        clearTimeout(quiet);
+        window.removeEventListener('blur', leave);
         context?.close().catch(() => undefined);
         context = undefined;
         unlocked = false;
