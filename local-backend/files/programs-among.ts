@@ -29,20 +29,32 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   return [...folders.map(identityOf), ...files.map(digestOf)];
 }
 
+/** Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows. */
 function identityOf(folder: string): string {
   const { ino, birthtimeMs } = statSync(folder);
-  return [ino, birthtimeMs].join(' ');
+  return process.platform !== 'win32' && birthtimeMs > 0 ? `${birthtimeMs}` : `${ino} ${birthtimeMs}`;
 }
 
 /** They are asked for at each look at a list, and an interpreter may be among them. */
 const digests = new Map<string, { stamp: string; digest: string }>();
+/** Reading a larger one, such as what speaks to a graphics card, would hold up the whole server. */
+const MOST_READ = 32 * 1024 ** 2;
 
 function digestOf(path: string): string {
   const { size, mtimeMs, ctimeMs } = statSync(path);
   const stamp = [size, mtimeMs, ctimeMs].join();
   const known = digests.get(path);
   if (known?.stamp === stamp) return known.digest;
-  const digest = `${basename(path)} ${hash('sha256', readFileSync(path))}`;
+  const digest = `${basename(path)} ${(size <= MOST_READ && readDigest(path)) || stamp}`;
   digests.set(path, { stamp, digest });
   return digest;
+}
+
+/** Nothing for one that can't be read: the others count all the same. */
+function readDigest(path: string): string | undefined {
+  try {
+    return hash('sha256', readFileSync(path));
+  } catch {
+    return undefined;
+  }
 }

@@ -47,6 +47,8 @@ export interface ConnectorSummary {
   methods: ConnectorMethodDeclaration[];
   source: 'user' | 'bundled';
   enabled: boolean;
+  /** It is off only since its user hasn't seen here what it is by now. */
+  isUnread?: true;
 }
 
 /** It is looked for, whatever the id. */

@@ -61,6 +61,8 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
   '服务的密钥从环境变量 {name} 读取。':
     'The key of the service is read from the environment variable {name}.',
   设置应用目录: 'Choose its folder',
+  '已暂停：它有变化，或来自他人。查看后可重新启用':
+    'Paused: it has changed, or came from somebody else. Look at it, then switch it on again',
   '已禁用；Agent 不会调用此连接器': 'Switched off. The agent doesn’t call it',
   登录信息已由后台保存: 'Its login is kept',
   无需本地应用: 'Needs no program here',

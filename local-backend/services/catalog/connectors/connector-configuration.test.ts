@@ -157,11 +157,21 @@ test('a connector whose program lies among the projects is off once that is anot
     { dataRoot, configPath, bundledConfigPath: join(dataRoot, 'shipped.json') },
     (text) => text,
   );
-  const isEnabled = () => files.load()[0]!.enabled;
-  files.write({ connectors: [shop], disabled: [] });
-  assert.equal(isEnabled(), true);
+  const other = { ...shop, id: 'other', args: ['elsewhere.mjs'] };
+  const facts = () => files.load().map(({ enabled, isUnread = false }) => [enabled, isUnread]);
+  files.write({ connectors: [shop, other], disabled: [] });
+  const [on, off, unread] = [
+    [true, false],
+    [false, false],
+    [false, true],
+  ];
+  assert.deepEqual(facts(), [on, on]);
   writeFileSync(script, '2');
-  assert.equal(isEnabled(), false);
-  files.write({ connectors: [shop], disabled: [] });
-  assert.equal(isEnabled(), true);
+  assert.deepEqual(facts(), [unread, on]);
+  // Its user reads why also after he has changed another one.
+  const { connectors, disabled } = files.readOwn();
+  files.write({ connectors, disabled: [...disabled, 'other'] });
+  assert.deepEqual(facts(), [unread, off]);
+  files.write({ connectors, disabled: ['other'] });
+  assert.deepEqual(facts(), [on, off]);
 });

@@ -38,6 +38,8 @@ export interface LoadedConnector extends ConnectorRecord {
   executable: boolean;
   source: 'user' | 'bundled';
   enabled: boolean;
+  /** It is off only since its user hasn't seen here what it is by now. */
+  isUnread?: true;
 }
 
 export interface ConnectorFiles {
@@ -72,23 +74,28 @@ export function createConnectorConfiguration(
   const ownReading = openOwn('own-reading-tools', (record) => allSaid('isReadOnly', record));
 
   /** What its user hasn't connected here is off until he switches it on: it starts a program, or hears what is asked here. */
-  function readOwn(): StoredConfiguration {
+  function readMarked(): { own: StoredConfiguration; unread: readonly string[] } {
     const stored = parseConfig(configPath);
-    const foreign = stored.connectors
+    const unread = stored.connectors
       .filter((record) => !ownConnectors.has(startOf(record)))
-      .map(({ id }) => textOf(id));
+      .map(({ id }) => textOf(id))
+      .filter((id) => !stored.disabled.includes(id));
     const [isPermitted, isHeard] = [ownPermissions.read(), ownReading.read()];
     const connectors = stored.connectors.map((record) =>
       withSaid(withSaid(record, 'isAllowed', isPermitted), 'isReadOnly', isHeard),
     );
-    return { ...stored, connectors, disabled: [...new Set([...stored.disabled, ...foreign])] };
+    return { own: { ...stored, connectors, disabled: [...stored.disabled, ...unread] }, unread };
   }
+  const readOwn = () => readMarked().own;
 
   /** A damaged file of the user's costs his own connectors until it is mended, not the others. */
   function load(): LoadedConnector[] {
-    let own: StoredConfiguration = { connectors: [], disabled: [] };
+    let { own, unread }: ReturnType<typeof readMarked> = {
+      own: { connectors: [], disabled: [] },
+      unread: [],
+    };
     try {
-      own = readOwn();
+      ({ own, unread } = readMarked());
     } catch {
       // The editor says what is wrong with it.
     }
@@ -99,14 +106,18 @@ export function createConnectorConfiguration(
       ...expanded(validateRecord(record, expand), expand),
       source,
       enabled: !own.disabled.includes(textOf(record.id)),
+      ...(unread.includes(textOf(record.id)) && { isUnread: true as const }),
     }));
   }
 
   function write(configuration: StoredConfiguration): void {
     const left = [...configuration.connectors, ...readShipped().connectors].map(({ id }) => id);
-    const gone = readOwn().connectors.filter(({ id }) => !left.includes(id));
+    const { own, unread } = readMarked();
+    const gone = own.connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
-    writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled });
+    // He hasn't switched these off.
+    const switchedOff = disabled.filter((id) => !unread.includes(id));
+    writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled: switchedOff });
     // What he takes back, or switches off, doesn't come again with somebody else's file.
     for (const record of configuration.connectors) {
       for (const tool of toolsOf(record))

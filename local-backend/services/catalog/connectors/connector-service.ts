@@ -311,8 +311,8 @@ function timeoutOf(value: unknown): number {
 }
 
 function summary(connector: LoadedConnector): ConnectorSummary {
-  const { id, label, iconUrl, transport, url, headers, executable, runAsNode, methods, source, enabled } =
-    connector;
+  const { id, label, iconUrl, transport, url, headers, executable, runAsNode, methods, source } = connector;
+  const { enabled, isUnread } = connector;
   const isProgram = transport === 'stdio';
   return {
     id,
@@ -332,6 +332,7 @@ function summary(connector: LoadedConnector): ConnectorSummary {
     methods,
     source,
     enabled,
+    ...(isUnread && { isUnread }),
   };
 }
 

@@ -402,7 +402,8 @@ function statusOf(
   application: HostApplication | undefined,
   t: Translate,
 ): string {
-  const { enabled, scope, requiresAuthentication } = connector;
+  const { enabled, isUnread, scope, requiresAuthentication } = connector;
+  if (isUnread) return t('已暂停：它有变化，或来自他人。查看后可重新启用');
   if (!enabled) return t('已禁用；Agent 不会调用此连接器');
   if (scope === 'remote-service') {
     return `${t(requiresAuthentication ? '登录信息已由后台保存' : '无需本地应用')} · ${t('可检测')}`;
