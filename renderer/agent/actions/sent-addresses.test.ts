@@ -81,6 +81,10 @@ test('what its user has typed is opened, and nothing that only begins like it', 
     ['看看moma.org吗', 'https://moma.org', false],
     ['看看https://moma.org/visit。', 'https://moma.org/visit', false],
     ['Read (https://shop.example/a1b2c3)', 'https://shop.example/a1b2c3', false],
+    ['Schau auf münchen.example/rathaus nach', 'https://münchen.example/rathaus', false],
+    ['See https://art.example/Heron_(bird).', 'https://art.example/Heron_(bird)', false],
+    ['(See https://art.example/Heron_(bird))', 'https://art.example/Heron_(bird)', false],
+    ['Read https://shop.example/a1#prices', 'https://shop.example/a1', false],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/a1b2', true],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/A1b2c3', true],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/a1b2c3?code=4', true],
@@ -94,6 +98,10 @@ test('what its user has typed is opened, and nothing that only begins like it', 
       userText,
     );
   }
+  // A long text without blanks is looked through at once.
+  const begun = performance.now();
+  for (const piece of ['a', 'a.', '中']) openConversation({ userText: piece.repeat(200_000) });
+  assert.ok(performance.now() - begun < 10_000);
   const takenUp = openConversation({ userText: 'Read https://shop.example/a1', isTakenUp: true });
   assert.equal((await takenUp.askedOf(['https://shop.example/a1'])).length, 1);
   const ten = pagesOf('shop.example', 10);
@@ -186,6 +194,7 @@ test('a service far away whose tool only reads is asked questions; about texts i
     [0],
     'as names of members',
   );
+  assert.deepEqual(await tells([[...whole]], whole.slice(0, 200)), [0], 'letter by letter');
   assert.deepEqual(await tells(diary.map((_, at) => ({ includeReferencesOfPainters: at % 2 === 0 }))), []);
   assert.deepEqual(await tells([whole], `Translate this: ${whole}`), []);
   assert.deepEqual(await tells(['Will it rain in Rome?', 'And on Sunday?']), []);

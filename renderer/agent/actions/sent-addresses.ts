@@ -62,7 +62,8 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
   const given = new Set<string>();
   const found = new Set<string>();
   const opened = new Map<string, number>();
-  const told = new Map<string, ReadonlySet<string>>();
+  /** How often each word came in one call. */
+  const told = new Map<string, ReadonlyMap<string, number>>();
   const agreed = new Set<string>();
   let isAllAgreed = false;
   /** It is read on. */
@@ -109,12 +110,15 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     return isOpened;
   }
 
-  /** What he has written himself is told because he wants it. */
+  /** What he has written himself is told because he wants it; its letters, one by one, would spell anything. */
   function isToldTexts(stranger: string, params: JsonObject): boolean {
     if (agreed.has(stranger)) return false;
-    const words = wordsGiven(params).filter((word) => !own.includes(withoutBlanks(word)));
-    const all = new Set([...(told.get(stranger) ?? []), ...words]);
-    const isAsked = [...all].join('').length > MOST_TOLD;
+    const all = new Map(told.get(stranger));
+    for (const [word, { length }] of Map.groupBy(wordsGiven(params), (each) => each)) {
+      const times = own.includes(withoutBlanks(word)) ? length - 1 : length;
+      all.set(word, Math.max(times, all.get(word) ?? 0));
+    }
+    const isAsked = [...all].reduce((sum, [word, times]) => sum + word.length * times, 0) > MOST_TOLD;
     if (!isAsked) told.set(stranger, all);
     return isAsked;
   }

@@ -32,12 +32,17 @@ export function nameOf(address: string): string {
   return /^https?:$/.test(protocol) ? href.replace(/^https?:\/\/(?:www\.)?/, '').replace(/\/$/, '') : address;
 }
 
-const WRITTEN = /(?:https?:\/\/)?[a-z\d][\w.-]*\.[a-z\d-]{2,}[^\s"'<>()[\]“”，。；：！？、]*/gi;
+/** With a name in plain letters, which may stand within other signs, or in any. A name has 253 of them at the most. */
+const WRITTEN = [
+  /(?<![\w-])(?:https?:\/\/)?[a-z\d][\w.-]{0,250}\.[a-z\d-]{2,}[^\s"'<>()[\]“”，。；：！？、]*/gi,
+  /(?<![\p{L}\p{N}-])(?:https?:\/\/)?[\p{L}\p{N}][\p{L}\p{N}.-]{0,250}\.\p{L}[\p{L}\p{N}-]+[^\s"'<>]*/giu,
+];
+/** With the text, before words that follow without a blank, before a closing bracket around it, or before a place in the page. */
+const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s];
 
-/** In a text without blanks, words may follow at once. */
 export const writtenIn = (text: string): string[] =>
-  (text.match(WRITTEN) ?? [])
-    .flatMap((found) => [found, found.replace(/[^!-~].*/su, '')])
+  WRITTEN.flatMap((form) => text.match(form) ?? [])
+    .flatMap((found) => ENDS.map((end) => found.replace(end, '')))
     .map((found) => nameOf(found.replace(/[.,;:!?]+$/, '')));
 
 function decoded(words: string): string {
