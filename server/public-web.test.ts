@@ -15,6 +15,8 @@ const internet = enterSmallInternet({
   hosts: [
     ['site.test', '11.0.0.1'],
     ['www.bing.com', '11.0.0.1'],
+    ['www.baidu.com', '11.0.0.1'],
+    ['docs.python.org', '11.0.0.1'],
     ['mixed.test', '11.0.0.1'],
     ['mixed.test', '127.0.0.1'],
   ],
@@ -31,6 +33,8 @@ const answerRequest: RequestListener = (request, response) => {
   if (hops)
     return void response.writeHead(302, { Location: `/${hops === '1' ? '' : `hops/${+hops - 1}`}` }).end();
   if (path === '/inside') return void response.writeHead(302, { Location: 'http://127.0.0.1/' }).end();
+  if (path.startsWith('/link?'))
+    return void response.writeHead(302, { Location: path.slice('/link?'.length) }).end();
   if (path === '/picture') return void response.writeHead(200, { 'Content-Type': 'image/png' }).end('x');
   if (path === '/large')
     return void response.writeHead(200, { 'Content-Type': 'text/plain' }).end('x'.repeat(2 ** 21 + 1));
@@ -103,6 +107,14 @@ test('nothing of the user’s own network is read, by whatever name', options, a
   assert.deepEqual(requests, []);
   assert.equal((await read('http://site.test/inside')).error, 'WEB_FETCH_PRIVATE_ADDRESS');
   assert.deepEqual(requests, ['11.0.0.1 site.test/inside']);
+});
+
+test('a page that is read without a question leads to no owner who would hear of it', options, async () => {
+  const elsewhere = await read('http://www.baidu.com/link?http://site.test/4');
+  assert.match(elsewhere.error, /^WEB_FETCH_LEADS_ELSEWHERE.* http:\/\/site\.test\/4$/);
+  assert.deepEqual(requests, ['11.0.0.1 www.baidu.com/link?http://site.test/4']);
+  const known = await read('http://www.baidu.com/link?http://docs.python.org/3/');
+  assert.equal(known.url, 'http://docs.python.org/3/');
 });
 
 test('what is no page is refused with its reason', options, async () => {

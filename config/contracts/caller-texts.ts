@@ -31,6 +31,8 @@ export const CALLER_TEXTS: Readonly<Record<string, string>> = {
   MEDIA_WORKFLOW_CONTROL_UNKNOWN: '当前工作流尚未确认这些模型参数，请刷新参数菜单后重试。',
   REQUEST_BODY_TOO_LARGE: '请求体超过 {maxBytes} 字节安全限制',
   VOICE_LIBRARY_UNAVAILABLE: '音色库服务未连接。',
+  WEB_FETCH_LEADS_ELSEWHERE:
+    'WEB_FETCH_LEADS_ELSEWHERE: this page leads to another site. To read that, open {address}',
   WORKSPACE_ACCESS_UNCHANGED: '已取消更改本机访问设置',
   WORKSPACE_COMMAND_DENIED: '该操作被权限规则拒绝。',
   WORKSPACE_COMMAND_NOT_APPROVED: '本机操作未获批准',

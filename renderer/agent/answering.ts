@@ -77,6 +77,7 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       const { reason, skillId } = await skills.resolveCreative(text, chosen);
       return reason === 'explicit-command' ? skillId : undefined;
     },
+    hear: actions.hearAdded,
   });
   const waiting = createWaitingMessages({
     ...{ place, conversation, composer, owners },

@@ -20,6 +20,8 @@ export interface SteerSenderHost {
   prepared(message: WrittenMessage, ignoreStaleSelection: boolean): Promise<PreparedMessage>;
   /** That the message names by its own words, or that was chosen for it. */
   skillNamedIn(text: string, skillId?: string): Promise<string | undefined>;
+  /** What is added now. */
+  hear?(text: string): void;
 }
 
 /** Its request has just ended: the message is sent like any other. */
@@ -36,7 +38,7 @@ const statusAfter = (run: AgentControllerRun, inputId: string) => {
 };
 
 /** False where nothing at work can hear it any more; the message is then still to be sent. */
-export function createSteerSender({ conversation, target, prepared, skillNamedIn }: SteerSenderHost) {
+export function createSteerSender({ conversation, target, prepared, skillNamedIn, hear }: SteerSenderHost) {
   return async (message: WrittenMessage, queueItemId?: string): Promise<boolean> => {
     const first = await target();
     if (!isLive(first)) return false;
@@ -67,6 +69,7 @@ export function createSteerSender({ conversation, target, prepared, skillNamedIn
       ...(skillId && { skillId }),
       ...(executionContext && { executionContext }),
     };
+    hear?.(text);
     const shown = { role: 'user', requestId, parentId: own.answerId, createdAt: Date.now() } as const;
     const data = { steering: true, inputId: id };
     conversation.appendMessage({ ...said, ...shown, id: messageId, status: 'accepting', data });

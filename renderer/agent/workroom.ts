@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla';
 import { isText, listOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { filesStartedWith } from '../backend/workspace-files.ts';
+import { holdsPastedParagraph } from '../chat/user-writing.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
@@ -48,7 +49,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   const transport: AgentTransport = Object.freeze({
     ...page,
     stream(request: TurnRequest) {
-      return page.stream({ ...request, ofOthers: wordsOfOthers.hearMessage(request) });
+      return page.stream({ ...request, ...wordsOfOthers.hearMessage(request) });
     },
   });
   /** Its model still knows what came of these. A branch begins with what was read for another conversation. */
@@ -58,6 +59,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     return (await Promise.all(threads.map((id) => runsOf(projectId, id)))).flat();
   }
   const earlierCalls = () => earlier(ledger.heard);
+  let isAnswerPasted = false;
   const wordsOfOthers = createWordsOfOthers({
     async isOfOthers() {
       const { conversation: now } = conversation.state.getState();
@@ -66,6 +68,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       return backend().projectHoldsWordsOfOthers({ projectId });
     },
     nodes: place.nodes,
+    isPasted: () =>
+      isAnswerPasted ||
+      conversation.state.getState().conversation?.messages.some((message) => message.isPasted) === true,
     earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],
   });
   const actions = createActionRuntime({
@@ -114,6 +119,8 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     wordsOfOthers,
     userQuestions: createUserQuestions((answer) => {
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
+      isAnswerPasted ||= holdsPastedParagraph(answer);
+      actions.hearAdded(answer);
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({

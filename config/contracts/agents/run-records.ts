@@ -21,6 +21,8 @@ export interface ProviderRequestRecord {
   readonly failure?: JsonObject;
   /** Its model knew words of others by then: once their card is deleted, nothing else tells of them. */
   readonly ofOthers?: true;
+  /** It had seen pictures by then that weren't made here, also such as came with the message. */
+  readonly hasSeen?: true;
   readonly dispatchRoot?: ProviderDispatchRoot;
   readonly dispatchBudgetPolicy?: DispatchBudgetPolicy;
   /** Counted by the store alone. */

@@ -2,6 +2,7 @@
 
 import { lookup } from 'node:dns/promises';
 import { failure } from '../../../config/contracts/failure.ts';
+import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import type { WebPageFetchResult } from '../../../config/contracts/web-answers.ts';
 import { decodeHtml, inOneLine, readableText, titleMarkup } from './html-text.ts';
@@ -51,7 +52,11 @@ export function createWebPageFetchService({
       if (!REDIRECTS.has(answer.status)) return { url, answer };
       const { location } = answer.headers;
       if (!location || redirects === MAX_REDIRECTS) throw failure('WEB_FETCH_REDIRECT_INVALID');
-      url = normalizeUrl(new URL(location, url).href);
+      const next = normalizeUrl(new URL(location, url).href);
+      // Whoever is free to open the first hasn't been asked about the second, and its owner hears of it.
+      if (isUnheard(url.href) && !isUnheard(next.href))
+        throw failure('WEB_FETCH_LEADS_ELSEWHERE', { address: next.href });
+      url = next;
     }
   }
 

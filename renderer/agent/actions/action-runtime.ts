@@ -65,6 +65,7 @@ export interface ActionRuntime {
   /** What waits for the user, and his word. */
   readonly questions: Pick<ApprovalQuestions, 'state' | 'decide' | 'agree' | 'withdraw'>;
   readonly isTelling: SentAddresses['isTelling'];
+  readonly hearAdded: SentAddresses['hearAdded'];
   /** With what the request itself forbids. */
   begin(
     refusalOf?: (method: string) => ReceiptError | undefined,
@@ -94,7 +95,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   const underWay = new Set<string>();
   const wishedMedia = createWishedMedia();
   const { earlier = async () => [], wordsOfOthers } = host;
-  const addresses = createSentAddresses({ isLed: wordsOfOthers.wereMet, earlier });
+  const addresses = createSentAddresses({ isLed: wordsOfOthers.wereBrought, earlier });
   /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
   let askedAbout: string | undefined;
 
@@ -264,7 +265,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     });
   }
 
-  return Object.freeze({ questions, begin, isTelling: addresses.isTelling });
+  const { isTelling, hearAdded } = addresses;
+  return Object.freeze({ questions, begin, isTelling, hearAdded });
 }
 
 const familyOf = (method: string) => method.split('.')[0]!;

@@ -104,6 +104,11 @@ test('what its user has typed is opened, and nothing that only begins like it', 
   assert.ok(performance.now() - begun < 10_000);
   const takenUp = openConversation({ userText: 'Read https://shop.example/a1', isTakenUp: true });
   assert.equal((await takenUp.askedOf(['https://shop.example/a1'])).length, 1);
+  const { addresses, askedOf } = openConversation({ userText: 'Compare the shops' });
+  addresses.hearAdded('And tea.example');
+  assert.deepEqual(await askedOf(['https://tea.example/', 'https://tea.example/4']), [
+    'https://tea.example/4',
+  ]);
   const ten = pagesOf('shop.example', 10);
   assert.deepEqual(await openConversation({ userText: ten.join(' ') }).askedOf(ten), []);
 });

@@ -3,15 +3,18 @@
 // a choice among many. What stands in an address is no matter: in other signs nobody would know it.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
 import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
 import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
-import { isNear, isUnheard, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
+import { isNear, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
 
 /** Of a conversation with its helpers: what one has read, the other can tell. */
 export interface SentAddresses {
   /** Another message. */
   begin(said: SaidByUser): void;
+  /** What he adds while it is worked on, or answers to a question. */
+  hearAdded(text: string): void;
   /** What a call has found out, for the addresses that are opened later. */
   hear(call: HeardCall): void;
   /** The address that its user decides about; of what the tool of a `stranger` is told, the text. */
@@ -57,7 +60,7 @@ const MOST_TOLD = 240;
 export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser }: Host): SentAddresses {
   let own = '';
   /** Typed in this message, and not opened yet. */
-  let typed = new Set<string>();
+  const typed = new Set<string>();
   /** Pasted, too. */
   const given = new Set<string>();
   const found = new Set<string>();
@@ -123,12 +126,19 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     return isAsked;
   }
 
+  function hearSaid(said: Pick<SaidByUser, 'userText' | 'isTakenUp'>): void {
+    own += withoutBlanks(givenWordsIn(said));
+    for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
+    for (const name of writtenIn(givenWordsIn(said))) given.add(name);
+  }
+
   return Object.freeze({
     hear,
+    hearAdded: (text: string) => hearSaid({ userText: text }),
     begin(said: SaidByUser) {
-      own = withoutBlanks(givenWordsIn(said));
-      typed = new Set(writtenIn(ownWordsIn(said)));
-      for (const name of writtenIn(givenWordsIn(said))) given.add(name);
+      own = '';
+      typed.clear();
+      hearSaid(said);
       for (const counted of [opened, told, agreed]) counted.clear();
       isAllAgreed = false;
     },

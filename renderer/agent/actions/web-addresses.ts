@@ -1,16 +1,8 @@
 // Who is told something by an address that is opened, and which addresses are the same.
 import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
 
-/** Models know their pages by heart, and no stranger hears who reads them. */
-const KNOWN =
-  /^(?:[\w.-]+\.wiki[pm]edia\.org|developer\.mozilla\.org|(?:docs|www)\.python\.org|(?:docs\.)?github\.com|(?:www|baike)\.baidu\.com)$/;
-/** But how often one of these is fetched, everybody sees there, its maker among them: files that go with a release, pages of a person. */
-const COUNTED = /\/releases\/.*download\/|(?:\/wiki\/|title=)[^/&]*:/i;
 /** Many have their names below these: "shop.com.cn". */
 const SHARED = /^(?:com?|org|net|gov|edu|ac)\.[a-z]{2}$/;
-
-export const isUnheard = (address: string): boolean =>
-  KNOWN.test(URL.parse(address)?.hostname ?? '') && !COUNTED.test(decoded(address));
 
 /** On this machine, or in its network: whoever is asked there is no stranger far away. */
 export function isNear(address: string): boolean {
@@ -44,11 +36,3 @@ export const writtenIn = (text: string): string[] =>
   WRITTEN.flatMap((form) => text.match(form) ?? [])
     .flatMap((found) => ENDS.map((end) => found.replace(end, '')))
     .map((found) => nameOf(found.replace(/[.,;:!?]+$/, '')));
-
-function decoded(words: string): string {
-  try {
-    return decodeURIComponent(words);
-  } catch {
-    return words;
-  }
-}

@@ -6,7 +6,7 @@ import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { holdPasted } from '../../chat/user-writing.ts';
+import { holdPasted, holdPastedParagraph } from '../../chat/user-writing.ts';
 
 interface HeardCall {
   readonly method: string;
@@ -17,7 +17,7 @@ interface HeardCall {
 }
 
 /** A message that went to the model, by whether it knew any by then. */
-type HeardMessage = Pick<ProviderRequestRecord, 'ofOthers'>;
+type HeardMessage = Pick<ProviderRequestRecord, 'ofOthers' | 'hasSeen'>;
 
 interface ToldBeside {
   readonly toolResults?: readonly { readonly content?: unknown }[];
@@ -31,15 +31,17 @@ export interface WordsOfOthers {
   hearRequest(): void;
   /**
    * What goes to the model along with a message: the canvas in short, the pictures that it names, and the tools that are offered:
-   * servers describe their own. Answers whether any is known to have been read by then.
+   * servers describe their own. Answers what is known to have been read and seen by then.
    */
-  hearMessage(told?: ToldBeside): boolean;
+  hearMessage(told?: ToldBeside): { readonly ofOthers: boolean; readonly hasSeen: boolean };
   /** Where nobody can tell, it has read some. */
   wereRead(): Promise<boolean>;
   /** Whether it has seen pictures or films that weren't made here, or a text that was pasted onto a card. */
   wereSeen(): Promise<boolean>;
   /** Either. */
   wereMet(): Promise<boolean>;
+  /** Or anything that its user has pasted: a single paragraph orders pictures in his name, but may be the message of a stranger. */
+  wereBrought(): Promise<boolean>;
 }
 
 interface Host {
@@ -47,11 +49,18 @@ interface Host {
   isOfOthers(): Promise<boolean>;
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
+  /** Whether a single paragraph was pasted into the conversation. */
+  isPasted?(): boolean;
   /** What was called and said before the page was loaded. */
   earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
-export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
+export function createWordsOfOthers({
+  isOfOthers,
+  nodes,
+  isPasted = () => false,
+  earlier,
+}: Host): WordsOfOthers {
   let wereHeard = false;
   let hasSeen = false;
   let isRecalled = false;
@@ -65,7 +74,10 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     if (!isRecalled) {
       for (const heard of await earlier()) {
         if ('method' in heard) hear(heard);
-        else wereHeard ||= heard.ofOthers === true;
+        else {
+          wereHeard ||= heard.ofOthers === true;
+          hasSeen ||= heard.hasSeen === true;
+        }
       }
     }
     isRecalled = true;
@@ -89,19 +101,21 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     hasSeen ||= holdPasted(nodes());
     return hasSeen;
   }
+  const wereMet = async () => (await wereRead()) || (await wereSeen());
   return Object.freeze({
     hear,
     hearMessage({ toolResults = [], tools = [] }: ToldBeside = {}) {
       wereHeard ||= nodes().some(isTheirs) || tools.some(isOfServer);
       hasSeen ||= toolResults.some(({ content }) => String(content).includes(IMPORTED));
-      return wereHeard;
+      return { ofOthers: wereHeard, hasSeen };
     },
     hearRequest() {
       wereHeard = true;
     },
     wereRead,
     wereSeen,
-    wereMet: async () => (await wereRead()) || (await wereSeen()),
+    wereMet,
+    wereBrought: async () => isPasted() || holdPastedParagraph(nodes()) || wereMet(),
   });
 }
 

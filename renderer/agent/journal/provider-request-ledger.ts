@@ -47,6 +47,7 @@ export interface RequestStart {
   dispatchRoot?: ProviderDispatchRoot;
   model?: string;
   ofOthers?: true;
+  hasSeen?: true;
 }
 
 export interface Settled {
@@ -205,7 +206,7 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
   return Object.freeze({
     async start(request: RequestStart): Promise<Written> {
       const { requestId, provider, prompt, conversationId, threadKey, projectId = DEFAULT } = request;
-      const { dispatchRoot, model, ofOthers } = request;
+      const { dispatchRoot, model, ofOthers, hasSeen } = request;
       if (!isNonBlank(threadKey)) throw failure('PROVIDER_THREAD_IDENTITY_REQUIRED');
       const isPlain = isNonBlank(model) && isTextUpTo(model, MAX_MODEL);
       const isPublic = isPlain && safeAgentFailureReason(model, MAX_MODEL) === model;
@@ -222,6 +223,7 @@ export function createProviderRequestLedger(backend: () => LocalBackend) {
         status: 'running',
         startedAt: Date.now(),
         ...(ofOthers && { ofOthers }),
+        ...(hasSeen && { hasSeen }),
         ...(dispatchRoot && { dispatchRoot }),
         ...(isRoot && { dispatchBudgetPolicy: dispatchRoot.policy }),
       });

@@ -58,6 +58,8 @@ export interface TurnRequest extends ChosenProvider {
   background?: boolean;
   /** Its model has read words of others. */
   ofOthers?: boolean;
+  /** Or pictures that may be theirs. */
+  hasSeen?: boolean;
   signal?: AbortSignal;
   onRequestId?(requestId: string): void;
   onEvent?(event: AgentTransportEvent): void;
@@ -167,7 +169,7 @@ export function createAgentTransport(host: TransportHost) {
     const body = requestFor(request, requestId);
     request.onRequestId?.(requestId);
     tell({ type: 'run.started' });
-    const { prompt, threadKey, conversationId, model, ofOthers } = request;
+    const { prompt, threadKey, conversationId, model, ofOthers, hasSeen } = request;
     const { dispatchRoot } = body;
     await ledger.start({
       requestId,
@@ -179,6 +181,7 @@ export function createAgentTransport(host: TransportHost) {
       ...(dispatchRoot && { dispatchRoot }),
       ...(model && { model }),
       ...(ofOthers && { ofOthers }),
+      ...(hasSeen && { hasSeen }),
     });
     let isSent = false;
     try {

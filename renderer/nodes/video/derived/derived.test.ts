@@ -52,7 +52,7 @@ test('agents take what is said in a film for words of others, also once it stand
     const { start, scene } = buildNarrationScene({ width: 64, height: 64, duration: 9, time: 0 }, cues);
     const { node } = narrationNode(document, film, { videoAssetId: 'asset:0', start }, scene);
     const host = { isOfOthers: async () => false, nodes: () => [node], earlier: async () => [] };
-    return createWordsOfOthers(host).hearMessage();
+    return createWordsOfOthers(host).hearMessage().ofOthers;
   };
   assert.deepEqual([isHeard(cue(0, 2)), isHeard()], [true, false]);
 });
