@@ -2,7 +2,7 @@
 // whoever hands over such a folder has written all that is in it.
 import { hash, randomUUID } from 'node:crypto';
 import { existsSync, lstatSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
 import { optionalBytes, optionalNames } from './optional-file.ts';
@@ -106,14 +106,33 @@ function attempt(note: () => void): void {
   }
 }
 
+/** Of which places there are marks of a kind, and where these lie. */
+export function markedPlaces(kind: string): { place: string; folder: string }[] {
+  const all = join(machineFolder(), kind);
+  return optionalNames(all).flatMap((name) => {
+    const folder = join(all, name);
+    const place = lstatSync(folder).isDirectory() && optionalBytes(join(folder, PLACE))?.toString();
+    return place ? { place, folder } : [];
+  });
+}
+
+const marksWithin = (root: string) =>
+  optionalNames(machineFolder())
+    .filter((kind) => kind.startsWith('own-'))
+    .flatMap((kind) => markedPlaces(kind).map((marks) => ({ kind, ...marks })))
+    .filter(({ place }) => isInside(root, place));
+
 /** All that lies within that folder counts as own again, as it does when nobody has kept marks yet. */
 export function forgetMarksWithin(root: string): void {
-  for (const kind of optionalNames(machineFolder())) {
-    for (const name of kind.startsWith('own-') ? optionalNames(join(machineFolder(), kind)) : []) {
-      const folder = join(machineFolder(), kind, name);
-      const place = lstatSync(folder).isDirectory() && optionalBytes(join(folder, PLACE))?.toString();
-      if (place && isInside(root, place)) rmSync(folder, { recursive: true });
-    }
+  for (const { folder } of marksWithin(root)) rmSync(folder, { recursive: true });
+}
+
+/** What is own within a folder is so in its next place, and nothing else there. */
+export function carryMarksWithin(root: string, next: string): void {
+  for (const { kind, place, folder } of marksWithin(root)) {
+    const target = join(next, relative(root, place));
+    const names = optionalNames(folder).filter((name) => name !== PLACE);
+    keepFirst(ownMarksFolder(kind, target), target, names);
   }
 }
 

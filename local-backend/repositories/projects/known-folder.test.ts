@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOwnMarks, openOwnValues } from '../../files/own-marks.ts';
 import { openTestHome } from '../../files/test-home.ts';
-import { isFolderKnown, signFolder, takeFolderAsOwn } from './known-folder.ts';
+import { isFolderKnown, takeFolderAsOwn, takeFolderAsShared } from './known-folder.ts';
 import { openOwnProjects } from './own-projects.ts';
 
 test('a projects folder from another computer is asked about once, and is its user’s own when he says so', () => {
@@ -23,7 +23,7 @@ test('a projects folder from another computer is asked about once, and is its us
   openOwnMarks('own-tools', '/elsewhere', () => ['saw']);
   cpSync(old, here, { recursive: true, force: true });
   assert.ok(!isFolderKnown(here));
-  signFolder(here);
+  takeFolderAsShared(here);
   assert.deepEqual([isFolderKnown(here), tools().has('hammer')], [true, false], 'not all is his');
 
   cpSync(old, here, { recursive: true, force: true });
@@ -35,4 +35,34 @@ test('a projects folder from another computer is asked about once, and is its us
   rmSync(here, { recursive: true });
   mkdirSync(here);
   assert.ok(isFolderKnown(here), 'he begins anew');
+});
+
+test('what others have put into a projects folder stays theirs when that is moved to another place', () => {
+  using home = openTestHome();
+  const [first, second, third] = ['a', 'b', 'c'].map((name) => join(home.path, name)) as [
+    string,
+    string,
+    string,
+  ];
+  mkdirSync(join(first, 'film'), { recursive: true });
+  const open = (place: string, present: readonly string[]) => {
+    assert.ok(isFolderKnown(place));
+    openOwnProjects(place);
+    const tools = openOwnValues('own-tools', join(place, 'tools.json'), () => present);
+    return ['hammer', 'saw'].map(tools.has);
+  };
+  assert.deepEqual(open(first, ['hammer']), [true, false]);
+  takeFolderAsShared(first);
+  for (const [from, to] of [
+    [first, second],
+    [second, third],
+  ] as const) {
+    cpSync(from, to, { recursive: true });
+    assert.deepEqual(open(to, ['hammer', 'saw']), [true, false]);
+  }
+  // All in it is his own by now.
+  takeFolderAsOwn(third);
+  assert.deepEqual(open(third, ['hammer', 'saw']), [true, true]);
+  cpSync(third, join(home.path, 'd'), { recursive: true });
+  assert.deepEqual(open(join(home.path, 'd'), ['hammer', 'saw']), [true, true]);
 });

@@ -4,10 +4,18 @@ import { createHmac, hash } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { optionalBytes, optionalNames } from '../../files/optional-file.ts';
-import { forgetMarksWithin, ownMarksFolder } from '../../files/own-marks.ts';
+import {
+  carryMarksWithin,
+  forgetMarksWithin,
+  markedPlaces,
+  openOwnMarks,
+  ownMarksFolder,
+} from '../../files/own-marks.ts';
 import { ownKey } from './own-signature.ts';
 
 export const OWN_PROJECTS = 'own-projects';
+/** Among the marks of a folder: its user has said that not all in it is his. */
+const SHARED = '.shared';
 
 const signFile = (projectsRoot: string) => join(projectsRoot, '.quillion', 'last-worked-in');
 
@@ -30,10 +38,30 @@ export function signFolder(projectsRoot: string): void {
 
 /** At the very first start nobody has kept marks of it yet: all that is there is its user's. An empty one begins anew. */
 export function isFolderKnown(projectsRoot: string): boolean {
-  if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) return true;
+  if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) {
+    followShared(projectsRoot);
+    return true;
+  }
   if (optionalNames(projectsRoot).length === 0) takeFolderAsOwn(projectsRoot);
   const sign = signFor(projectsRoot);
   return sign === undefined || optionalBytes(signFile(projectsRoot))?.toString() === sign;
+}
+
+/** What others have put into a folder doesn't become its user's own by moving it. */
+function followShared(projectsRoot: string): void {
+  const sign = optionalBytes(signFile(projectsRoot))?.toString();
+  const former = markedPlaces(OWN_PROJECTS).find(
+    ({ place }) => sign !== undefined && signFor(place) === sign,
+  );
+  if (!former || !existsSync(join(former.folder, SHARED))) return;
+  carryMarksWithin(former.place, projectsRoot);
+  signFolder(projectsRoot);
+}
+
+/** What wasn't set up here stays off. */
+export function takeFolderAsShared(projectsRoot: string): void {
+  openOwnMarks(OWN_PROJECTS, projectsRoot, () => []).add(SHARED);
+  signFolder(projectsRoot);
 }
 
 /** Before anything in it is opened. */
