@@ -71,6 +71,7 @@ test('one program hears all messages of a conversation, and another one goes on 
   // As an earlier version has begun it, beside the data.
   const bindings = join(server.dataRoot, '.quillion', 'agent-provider-sessions.json');
   writeFileSync(bindings, readFileSync(bindings, 'utf8').replaceAll(',"isApart":true', ''));
+  rmSync(join(server.dataRoot, '../.local/state/Fabrio/own-provider-conversations'), { recursive: true });
   await server.start();
   assert.match(saidIn(await say('chat_first', 'a bird')), /^You said: a cat, a dog, .*, a bird$/);
   assert.ok(programs().at(-1).sees.includes('.quillion'));

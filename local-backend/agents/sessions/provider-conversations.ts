@@ -49,15 +49,21 @@ export const wasDeleted = (thread: Deleted, { threadKey, projectId }: Deleted): 
   (Boolean(threadKey) && thread.threadKey === threadKey) ||
   (Boolean(projectId) && thread.projectId === projectId);
 
+const begunAs = ({ conversationId, isApart }: Partial<NativeConversationBinding>) =>
+  isApart ? [conversationId, isApart] : conversationId;
+
 const MAX_BINDINGS = 500;
 const THREAD_KEY = /^[A-Za-z0-9_-]{3,120}$/;
 
 export function createProviderConversations(file: string): ProviderConversations {
   /** A binding that is lost costs a new transcript, seeded from the conversation. */
   const read = () => (readSettingsFile(file) ?? {}) as Record<string, NativeConversationBinding>;
-  /** In one that came with somebody else's projects, a model would have heard anything as its user's words. */
+  /**
+   * In one that came with somebody else's projects, a model would have heard anything as its user's words. Nor does a program that kept
+   * away from them go on among them.
+   */
   const begunHere = openOwnValues('own-provider-conversations', file, () =>
-    Object.values(read()).map((entry) => entry?.conversationId),
+    Object.values(read()).filter(isObject).map(begunAs),
   );
 
   function find(thread: BoundThread): NativeConversationBinding | undefined {
@@ -68,7 +74,7 @@ export function createProviderConversations(file: string): ProviderConversations
       isObject(entry) &&
       entry.providerScope === thread.scope &&
       isNonEmptyText(entry.conversationId) &&
-      begunHere.has(entry.conversationId);
+      begunHere.has(begunAs(entry));
     return counts ? entry : undefined;
   }
 
@@ -104,7 +110,7 @@ export function createProviderConversations(file: string): ProviderConversations
         ...(toolFingerprint && { toolFingerprint }),
         ...(isApart && { isApart }),
       };
-      begunHere.add(conversationId);
+      begunHere.add(begunAs(entry));
       const keys = keysOf(thread);
       const newest = Object.entries(read())
         .filter(([key]) => !keys.includes(key))

@@ -7,6 +7,7 @@ import { isCount, isObject, type JsonObject } from '../../../config/contracts/js
 import { keepDamaged, replaceCacheFileSync } from '../../files/atomic-file.ts';
 import { unlessMissing } from '../../files/optional-file.ts';
 import { readSettingsFile } from '../../files/settings-file.ts';
+import { signedJson, writtenHere } from '../../files/written-here.ts';
 import type { PayloadFileReference } from '../../repositories/database/payload-files.ts';
 import type { ChatMessage } from '../drivers/chat-message.ts';
 import type { ContextLimits } from './context-budgets.ts';
@@ -39,10 +40,13 @@ const MAX_CONVERSATIONS = 200;
 /** Beyond it every answer would wait for the disk. What is dropped begins anew from the conversation. */
 const MAX_BYTES = 64 * 1024 ** 2;
 
-const kept = (transcript: object): KeptTranscript => {
+const kept = (transcript: object, text = JSON.stringify(transcript)): KeptTranscript => {
   const { updatedAt } = transcript as Partial<StoredTranscript>;
-  return { bytes: Buffer.from(JSON.stringify(transcript)), updatedAt: isCount(updatedAt) ? updatedAt : 0 };
+  return { bytes: Buffer.from(text), updatedAt: isCount(updatedAt) ? updatedAt : 0 };
 };
+
+/** A model takes all that stands in one for what its user has said, and for what it has answered itself. */
+const nameOf = (conversationId: string) => `transcript ${conversationId}`;
 
 export function createTranscriptFile(path: string): TranscriptFile {
   let known: { state: string; isWhole: boolean; transcripts: Map<string, KeptTranscript> } | undefined;
@@ -79,14 +83,16 @@ export function createTranscriptFile(path: string): TranscriptFile {
   }
 
   return Object.freeze({
-    read(conversationId: string | undefined) {
-      const found = conversationId ? current().transcripts.get(conversationId) : undefined;
-      return found && (JSON.parse(found.bytes.toString()) as StoredTranscript);
+    read(conversationId = '') {
+      const found = current().transcripts.get(conversationId);
+      const own = found && writtenHere(nameOf(conversationId), JSON.parse(found.bytes.toString()));
+      return own as StoredTranscript | undefined;
     },
     write(conversationId: string, transcript: StoredTranscript, trim: boolean) {
       const { isWhole, transcripts } = current();
       if (!isWhole) keepDamaged(path);
-      const changed = new Map(transcripts).set(conversationId, kept(transcript));
+      const signed = kept(transcript, signedJson(nameOf(conversationId), transcript));
+      const changed = new Map(transcripts).set(conversationId, signed);
       replace(trim ? newestOf(changed) : changed);
     },
     remove(conversationId: string) {

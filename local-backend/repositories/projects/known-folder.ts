@@ -4,6 +4,7 @@ import { createHmac, hash } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { optionalBytes, optionalNames } from '../../files/optional-file.ts';
+import { ownKey } from '../../files/own-key.ts';
 import {
   carryMarksWithin,
   forgetMarksWithin,
@@ -11,7 +12,6 @@ import {
   openOwnMarks,
   ownMarksFolder,
 } from '../../files/own-marks.ts';
-import { ownKey } from './own-signature.ts';
 
 export const OWN_PROJECTS = 'own-projects';
 /** Among the marks of a folder: its user has said that not all in it is his. */

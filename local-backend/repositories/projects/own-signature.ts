@@ -1,10 +1,8 @@
 // By its signature a project is known as written on this machine, wherever its folder has been meanwhile: one that comes back from
 // somebody who has changed it holds other canvases, conversations, texts or drafts. The signature stands in the database itself, so
 // that no crash parts the two, and copies and backups keep theirs. Its key never leaves the machine.
-import { createHmac, hash, randomBytes, randomUUID } from 'node:crypto';
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { machineFolder } from '../../files/machine-folder.ts';
+import { createHmac, hash } from 'node:crypto';
+import { ownKey } from '../../files/own-key.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { bringMetaIntoForm, readMeta, writeMeta } from '../database/meta-table.ts';
 
@@ -152,36 +150,4 @@ function signatureFor(db: ProjectDatabase, whole: Whole = SIGNED_WHOLE): string 
       ]),
     )
     .digest('hex');
-}
-
-/** Read once: a save does nothing more with the disk than it has to. */
-const keys = new Map<string, Buffer>();
-
-export function ownKey(): Buffer | undefined {
-  const file = join(machineFolder(), 'project-signatures.key');
-  const key = keys.get(file) ?? keyIn(file) ?? drawnKey(file);
-  if (key) keys.set(file, key);
-  return key;
-}
-
-function keyIn(file: string): Buffer | undefined {
-  try {
-    return readFileSync(file);
-  } catch {
-    return undefined;
-  }
-}
-
-/** For the first project of this machine. */
-function drawnKey(file: string): Buffer | undefined {
-  const unfinished = `${file}-${randomUUID()}`;
-  try {
-    mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-    writeFileSync(unfinished, randomBytes(32), { mode: 0o600, flush: true });
-    linkSync(unfinished, file);
-  } catch {
-    // Another process was first: its key stays. Or none can be kept.
-  }
-  rmSync(unfinished, { force: true });
-  return keyIn(file);
 }
