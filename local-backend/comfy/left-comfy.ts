@@ -3,7 +3,8 @@
  * the time of its start, and goes on with it as its own.
  */
 import { isObject } from '../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../files/atomic-file.ts';
+import { atomicFile, readJson } from '../files/atomic-file.ts';
+import { signedJson, writtenHere } from '../files/written-here.ts';
 import { type CreatedProcess, readProcessIdentity } from '../processes/process-identity.ts';
 
 /** With what it was started. */
@@ -31,6 +32,8 @@ export interface ComfyNote {
   find(): Promise<LeftComfy | undefined>;
 }
 
+const NAME = 'started ComfyUI';
+
 export function createComfyNote(file: string): ComfyNote {
   const runs = async ({ pid, creation }: CreatedProcess) => {
     const found = await readProcessIdentity(pid);
@@ -40,12 +43,13 @@ export function createComfyNote(file: string): ComfyNote {
   return Object.freeze({
     async write(pid, startedWith) {
       const [comfy, server] = await Promise.all([pid, process.pid].map(readProcessIdentity));
-      if (comfy && server) await atomicJson(file, { comfy, server, startedWith } satisfies Note);
+      if (comfy && server)
+        await atomicFile(file, signedJson(NAME, { comfy, server, startedWith } satisfies Note));
     },
     async find() {
-      const note = await readJson<Note | undefined>(file, undefined);
+      const note = writtenHere(NAME, await readJson(file, undefined));
       if (![note?.comfy, note?.server, note?.startedWith].every(isObject)) return undefined;
-      const { comfy, server, startedWith } = note as Note;
+      const { comfy, server, startedWith } = note as unknown as Note;
       const isLeft = (await runs(comfy)) && !(await runs(server));
       return isLeft ? { ...startedWith, pid: comfy.pid } : undefined;
     },

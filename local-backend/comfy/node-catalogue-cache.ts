@@ -7,7 +7,8 @@ import {
   objectOf,
   textOf,
 } from '../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../files/atomic-file.ts';
+import { atomicFile, readJson } from '../files/atomic-file.ts';
+import { signedJson, writtenHere } from '../files/written-here.ts';
 import type { RuntimeState } from '../runtime/runtime-state-store.ts';
 
 /** Tells the ComfyUI that runs now from every other one. Its members are compared as text: their order counts. */
@@ -47,6 +48,8 @@ export interface SchemaCapture {
 
 const LOCAL_ORIGIN = /^http:\/\/127\.0\.0\.1:\d+$/;
 const CAPTURE_MS = 60_000;
+
+const NAME = 'nodes of ComfyUI';
 
 export function schemaCacheFile(dataRoot: string): string {
   return join(dataRoot, '.quillion', 'comfy-object-info.json');
@@ -92,7 +95,7 @@ export async function captureComfySchema({
   }
   const record = { schemaVersion: 1 as const, origin, capturedAt: now(), nodeCount };
   const known = identity && { runtimeIdentity: identity };
-  await atomicJson(schemaCacheFile(projectRoot), { ...record, objectInfo, ...known });
+  await atomicFile(schemaCacheFile(projectRoot), signedJson(NAME, { ...record, objectInfo, ...known }));
   return { ...record, ...known };
 }
 
@@ -101,7 +104,7 @@ export async function readComfySchemaCache(
   projectRoot: string,
   { origin, runtimeIdentity }: { origin?: string; runtimeIdentity?: RuntimeSchemaIdentity } = {},
 ): Promise<ComfySchemaCache | undefined> {
-  const stored = objectOf(await readJson(schemaCacheFile(projectRoot), undefined));
+  const stored = objectOf(writtenHere(NAME, await readJson(schemaCacheFile(projectRoot), undefined)));
   const { objectInfo, capturedAt, nodeCount } = stored;
   if (!isObject(objectInfo) || (origin !== undefined && stored.origin !== origin)) return undefined;
   const identity = isObject(stored.runtimeIdentity) ? stored.runtimeIdentity : undefined;

@@ -1,7 +1,8 @@
 // The programs that run for agents, as a note on the disk. They end with a server that is killed, but not what one of them had left
 // running when it ended: the next server ends that.
 import { isObject, isText, isWholeNumber, listOf, objectOf } from '../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../files/atomic-file.ts';
+import { atomicFile, readJson } from '../files/atomic-file.ts';
+import { signedJson, writtenHere } from '../files/written-here.ts';
 import { endForsakenTree } from '../processes/child-process.ts';
 import { systemStart } from '../processes/process-alive.ts';
 import { type CreatedProcess, readProcessIdentity } from '../processes/process-identity.ts';
@@ -13,12 +14,16 @@ export interface LeftProcesses {
   endLeft(): Promise<void>;
 }
 
+/** Whoever could write it would have any program ended. */
+const NAME = 'processes of agents';
+
 export function createLeftProcesses(file: string): LeftProcesses {
   const wanted = new Set<number>();
   const running = new Map<number, CreatedProcess>();
   const note = async () => {
     const server = await readProcessIdentity(process.pid);
-    await atomicJson(file, { server, system: systemStart(), processes: [...running.values()] });
+    const left = { server, system: systemStart(), processes: [...running.values()] };
+    await atomicFile(file, signedJson(NAME, left));
   };
   const noteLater = () =>
     void note().catch((error) => console.error('[workspace] no note of a program', error));
@@ -49,7 +54,7 @@ export function createLeftProcesses(file: string): LeftProcesses {
       if (running.delete(pid)) noteLater();
     },
     async endLeft() {
-      const { server, system, processes } = objectOf(await readJson(file, {}));
+      const { server, system, processes } = objectOf(writtenHere(NAME, await readJson(file, {})));
       const left = listOf(processes).filter(isCreated);
       if (left.length === 0) return;
       const owner = isCreated(server) ? await readProcessIdentity(server.pid) : null;

@@ -2,9 +2,11 @@
 import type { BigIntStats } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
-import { atomicJson, readJson } from '../../../files/atomic-file.ts';
+import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { atomicFile, readJson } from '../../../files/atomic-file.ts';
+import { signedJson, writtenHere } from '../../../files/written-here.ts';
 
+const NAME = 'index of workflows';
 const VERSION = 1;
 const DEEPEST_LEVEL = 10;
 
@@ -49,7 +51,8 @@ export function createWorkflowCatalogIndex<Summary>(file: string, summarize: Sum
     }
     known = next;
     // Only saves the next process some reading: the next change tries again.
-    if (isChanged) await atomicJson(file, { version: VERSION, roots: next }).catch(() => {});
+    if (isChanged)
+      await atomicFile(file, signedJson(NAME, { version: VERSION, roots: next })).catch(() => {});
     return next;
   }
 
@@ -155,8 +158,8 @@ function stampOf({ dev, ino, size, mtimeNs, ctimeNs }: BigIntStats): string {
 }
 
 async function readIndex<Summary>(file: string): Promise<WorkflowIndex<Summary>> {
-  const stored = await readJson<unknown>(file, null);
-  if (!isObject(stored) || stored.version !== VERSION) return {};
+  const stored = writtenHere(NAME, await readJson(file, undefined));
+  if (stored?.version !== VERSION) return {};
   const roots = Object.entries(objectOf(stored.roots)).map(([root, value]) => {
     const { directories, files } = objectOf(value);
     return [root, { directories: objectOf(directories), files: objectOf(files) }];
