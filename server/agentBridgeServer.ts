@@ -72,13 +72,19 @@ const localBackend = createSqliteLocalBackendComposition(PROJECT_ROOT, {
 const agentProviders = createAgentProviders(PROJECT_ROOT);
 const agentData = join(PROJECT_ROOT, '.quillion');
 const conversations = createProviderConversations(join(agentData, 'agent-provider-sessions.json'));
+const mediaDiagnostic = createMediaTransportDiagnostic({ projectRoot: PROJECT_ROOT });
 const agentRuns = createAgentRuns({
   adapter: agentProviders.adapter,
   programFolders,
   conversations,
-  codex: createCodexSessions({ conversations, cwd: PROJECT_ROOT, discovery: cliProviderDiscovery }),
+  codex: createCodexSessions({
+    conversations,
+    cwd: programFolders.apart,
+    discovery: cliProviderDiscovery,
+    mediaDiagnostic,
+  }),
   broker: createCodexDynamicToolBroker({
-    mediaDiagnostic: createMediaTransportDiagnostic({ projectRoot: PROJECT_ROOT }),
+    mediaDiagnostic,
     isModelSourceDownloadActive: (params) =>
       Boolean(localBackend.modelSourceService?.downloadStatus(params as never).progress),
   }),

@@ -1,6 +1,6 @@
 // Conversations with the Codex tool over the real server, with a program that plays it.
 import assert from 'node:assert/strict';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { after, before, test } from 'node:test';
@@ -25,6 +25,9 @@ before(async () => {
     CODEX_STAND_IN_LOG: log,
     QUILLION_PROVIDER_SHOP_0123456789_API_KEY: 'secret-1',
   });
+  // It goes by what it finds where it is started, and somebody else's things may lie among the projects.
+  mkdirSync(join(server.dataRoot, '.codex'));
+  writeFileSync(join(server.dataRoot, '.codex/config.toml'), '');
   await server.ask('/api/agent/providers');
   const codex = { id: 'codex-cli', kind: 'cli', enabled: true, model: 'sees', enabledModels: ['sees'] };
   const saved = await server.ask('/api/agent/providers', codex);
@@ -207,4 +210,9 @@ test('a program that learns other tools begins anew, and is told what was said',
   assert.match(anew, /"a cat".*"A grey one"/);
   assert.doesNotMatch(anew, /remember/);
   assert.equal(saidIn(await say('chat_surface', 'more', { projectId, tools })), 'You said: remember, more');
+});
+
+test('none of them goes by settings that lie among the projects', async () => {
+  await server.ask('/agent/run', { provider: 'codex-cli', prompt: 'a dog' });
+  assert.doesNotMatch(readFileSync(log, 'utf8'), /settings/);
 });

@@ -21,8 +21,9 @@ import type { HostToolDeclaration } from './turn-projections.ts';
 
 export interface CodexSessionsOptions {
   conversations: ProviderConversations;
-  /** The folder that the tools work in. */
+  /** The folder that the tools work in. They go by the settings that lie there. */
   cwd: string;
+  mediaDiagnostic?: CodexSessionOptions['mediaDiagnostic'];
   discovery: Pick<CliProviderDiscovery, 'bindNativeSession'>;
   createSession?: (options: CodexSessionOptions) => CodexAppServerSession;
 }
@@ -66,6 +67,7 @@ export function createCodexSessions({
   conversations,
   cwd,
   discovery,
+  mediaDiagnostic,
   createSession = createCodexAppServerSession,
 }: CodexSessionsOptions): CodexSessions {
   const live = new Map<string, LiveSession>();
@@ -87,6 +89,7 @@ export function createCodexSessions({
       ...(reasoningSummary !== undefined && { reasoningSummary }),
       cwd,
       env: environment,
+      ...(mediaDiagnostic && { mediaDiagnostic }),
       onExit() {
         if (live.get(key)?.session === session) live.delete(key);
       },
@@ -114,7 +117,8 @@ export function createCodexSessions({
     const session = open(thread, plan, {
       ...(binding && isSameSurface && { conversationId: binding.conversationId }),
       dynamicTools: tools,
-      onConversation: (id) => conversations.remember(thread, id, { toolFingerprint: fingerprint }),
+      onConversation: (id) =>
+        conversations.remember(thread, id, { toolFingerprint: fingerprint, isApart: true }),
     });
     live.set(keyOf(thread, plan), { thread, session, tools: fingerprint });
     return session;

@@ -52,6 +52,7 @@ export const codexDriver: ProviderDriver = Object.freeze({
         stdin: prompt,
         mode: 'jsonl',
         capabilities: ONE_SHOT,
+        worksApart: true,
       };
     }
     return {
