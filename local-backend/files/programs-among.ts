@@ -1,32 +1,67 @@
 // A program that somebody has had written for him often lies among his projects. It comes back with these from whoever had them, and may be
 // another one under the same name: it is known by its content, too.
 import { hash } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
-import { basename, dirname, join, resolve } from 'node:path';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, relative, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
-import { optionalNames } from './optional-file.ts';
+import { machineFolder } from './machine-folder.ts';
 import { isFile, isFolder } from './path-facts.ts';
 
 /** The files below `root` that a program is started with. */
 export const programsAmong = (root: string, words: readonly string[], cwd = root): string[] =>
   words.map((word) => resolve(cwd, word)).filter((path) => isInside(root, path) && isFile(path));
 
-const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar)$/i;
-const PACKAGE = '__init__.py';
+const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar|pth)$|^package\.json$/i;
+/** Python's copies of what it has loaded. `withoutCopies` has it neither read them there nor write them. */
+const COPIES = '__pycache__';
+/** For such a program: whoever had the folder could have left another one in the place of what stands in the source. */
+export const withoutCopies = () => ({ PYTHONPYCACHEPREFIX: join(machineFolder(), 'python-copies') });
+
+/** Of a folder with installed packages the nearest are enough: each look at a list of tools goes through them. */
+const MOST = 1000;
+const MOST_FOLDERS = 3000;
 
 /**
- * Digests of these, and of the code beside them or in the folder where they start: a program loads that by its name, before what is
- * installed. Further below there may be very much of it; a folder that was put in the place of the former one is another one all the same.
+ * What these programs are: the code beside and below them, and in the folder where they start, since a program loads that by its name,
+ * before what is installed. A program may also go by what is no code: a folder that was put in the place of the former one is another one.
  */
 export function contentOfPrograms(root: string, words: readonly string[], cwd?: string): string[] {
   const programs = programsAmong(root, words, cwd);
   const start = cwd !== undefined && isInside(root, cwd) && isFolder(cwd) ? [cwd] : [];
   const folders = [...new Set([...programs.map((path) => dirname(path)), ...start])].sort();
-  const beside = folders.flatMap((folder) =>
-    optionalNames(folder).map((name) => join(folder, CODE.test(name) ? name : join(name, PACKAGE))),
-  );
-  const files = [...new Set([...programs, ...beside])].filter(isFile).sort();
-  return [...folders.map(identityOf), ...files.map(digestOf)];
+  return folders.flatMap((folder) => {
+    const own = programs.filter((path) => dirname(path) === folder);
+    const files = [...new Set([...own, ...codeBelow(folder)])].sort();
+    return [identityOf(folder), ...files.map((path) => `${relative(folder, path)} ${digestOf(path)}`)];
+  });
+}
+
+/** The nearest first. */
+function codeBelow(folder: string): string[] {
+  const folders = [folder];
+  const code: string[] = [];
+  for (const each of folders) {
+    for (const entry of entriesOf(each)) {
+      const path = join(each, entry.name);
+      if (entry.isDirectory()) {
+        if (entry.name !== COPIES) folders.push(path);
+      } else if (CODE.test(entry.name) && isFile(path)) code.push(path);
+    }
+    if (code.length > MOST || folders.length > MOST_FOLDERS) break;
+  }
+  return code.slice(0, MOST);
+}
+
+/** In one order, so that the same are always the nearest. */
+function entriesOf(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).sort((one, other) =>
+      one.name < other.name ? -1 : 1,
+    );
+  } catch {
+    // What can't be read can't be loaded either.
+    return [];
+  }
 }
 
 /** Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows. */
@@ -45,7 +80,7 @@ function digestOf(path: string): string {
   const stamp = [size, mtimeMs, ctimeMs].join();
   const known = digests.get(path);
   if (known?.stamp === stamp) return known.digest;
-  const digest = `${basename(path)} ${(size <= MOST_READ && readDigest(path)) || stamp}`;
+  const digest = (size <= MOST_READ && readDigest(path)) || stamp;
   digests.set(path, { stamp, digest });
   return digest;
 }

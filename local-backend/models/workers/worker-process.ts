@@ -1,6 +1,7 @@
 // A program that runs a model and speaks JSON lines over its standard streams. Whatever ends it ends all that it started.
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { StdioRuntime } from '../../../config/contracts/models/adapter-manifest.ts';
+import { programsAmong, withoutCopies } from '../../files/programs-among.ts';
 import { type ChildExit, startChild } from '../../processes/child-process.ts';
 import { withoutPrivateText } from '../../processes/private-text.ts';
 import { workingFolder } from '../../processes/working-folder.ts';
@@ -25,7 +26,13 @@ export function startWorker(
   more: readonly string[],
   { onOutput, onError }: WorkerListeners,
 ) {
-  const env = { ...process.env, PYTHONIOENCODING: 'utf-8', PYTHONUTF8: '1' };
+  const isAmong = programsAmong(process.cwd(), [command, ...args], named).length > 0;
+  const env = {
+    ...process.env,
+    PYTHONIOENCODING: 'utf-8',
+    PYTHONUTF8: '1',
+    ...(isAmong && withoutCopies()),
+  };
   let child: ReturnType<typeof startChild>;
   try {
     const cwd = named ?? workingFolder(process.cwd(), args, 'model-adapters');

@@ -1,6 +1,7 @@
 // The program of a plug-in: which file it is, and how little it is told of this machine. It is started for one call.
 import { statSync } from 'node:fs';
 import { isAbsolute, normalize, resolve } from 'node:path';
+import { withoutCopies } from '../../files/programs-among.ts';
 import type { LineProgram, LineProgramCodes } from '../../processes/json-lines.ts';
 import type { ParsedPluginPackage } from './package-manifest.ts';
 
@@ -50,6 +51,7 @@ export function pluginProgram(plugin: PluginProgram, context: PluginRuntimeConte
       ...Object.fromEntries(
         PASSED_ON.flatMap((name) => (name in process.env ? [[name, process.env[name]]] : [])),
       ),
+      ...withoutCopies(),
       FABRIO_PROJECT_ID: projectId,
       FABRIO_PROJECT_ROOT: projectRoot,
       FABRIO_PLUGIN_ID: id,

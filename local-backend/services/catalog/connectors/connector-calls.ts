@@ -7,6 +7,7 @@ import type {
 import { CONNECTOR_LIMITS } from '../../../../config/contracts/agents/connector-contract.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import { withoutCopies } from '../../../files/programs-among.ts';
 import { errorWithoutSecrets } from '../../../network/without-secrets.ts';
 import { workingFolder } from '../../../processes/working-folder.ts';
 import { isSmallSchema, METHOD_NAME, methodOf, secretsOf, withCredentials } from './connector-record.ts';
@@ -85,7 +86,7 @@ async function openChannel(
 ): Promise<McpChannel> {
   if (transport === 'stdio') {
     if (!executable) throw new Error('connector_executable_unavailable');
-    const env = { ...environment(id), QUILLION_PROJECT_ROOT: dataRoot };
+    const env = { ...environment(id), ...withoutCopies(), QUILLION_PROJECT_ROOT: dataRoot };
     const codes = { exited: exitCode, outputLimit: 'connector_output_limit', tail: MAX_DIAGNOSTIC };
     return openStdioChannel({
       command,

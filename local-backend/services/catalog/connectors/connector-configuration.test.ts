@@ -174,4 +174,13 @@ test('a connector whose program lies among the projects is off once that is anot
   assert.deepEqual(facts(), [unread, off]);
   files.write({ connectors, disabled: ['other'] });
   assert.deepEqual(facts(), [on, off]);
+  // Also what it loads: the folder may be shared, or have come back into the place of its own.
+  const part = join(dataRoot, 'parts/far/below/prices.mjs');
+  mkdirSync(dirname(part), { recursive: true });
+  for (const price of ['1', '2']) {
+    writeFileSync(part, price);
+    assert.deepEqual(facts(), [unread, off]);
+    files.write({ connectors, disabled: ['other'] });
+    assert.deepEqual(facts(), [on, off]);
+  }
 });
