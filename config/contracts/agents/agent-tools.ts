@@ -512,12 +512,13 @@ export const agentTool = (method: string): AgentTool | undefined => TOOLS.get(me
 
 /** Configurations that come from anybody. All others are the user's own. */
 const OF_ANYBODY: readonly unknown[] = ['workflow', 'adapter', 'mcp'];
+const TELL_OF_THESE: readonly string[] = ['configuration.list', 'configuration.read'];
 
 /** Whether others may have written what it answers. Whoever has a server or a program of tools has written all of that. */
 export const tellsOfOthers = (method: string, params: { readonly resource?: unknown } = {}): boolean =>
   !TOOLS.has(method) ||
   TOOLS.get(method)?.ofOthers === true ||
-  (method === 'configuration.read' && OF_ANYBODY.includes(params.resource));
+  (TELL_OF_THESE.includes(method) && OF_ANYBODY.includes(params.resource));
 
 /** Whether it changes anything. What isn't known here may. */
 export const isChange = (method: string): boolean =>

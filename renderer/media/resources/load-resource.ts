@@ -3,7 +3,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
-import { isLively, isProjectOfOthers, isWrittenByAgent, mayRun, standingPdf } from '../running-pages.ts';
+import { isLively, isProjectOfOthers, isWrittenByOther, mayRun, standingPdf } from '../running-pages.ts';
 import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -72,9 +72,11 @@ async function pageIn(content: Blob): Promise<string> {
 }
 
 /** From the server the page's scripts run, as nobody; without one, and where an agent or somebody else has written it, it shows as it stands. */
-async function framedPage(text: string, projectId: string, assetId: string): Promise<LoadedResource> {
+async function framedPage(content: Blob, projectId: string, assetId: string): Promise<LoadedResource> {
+  const text = await pageIn(content);
   const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
-  const isForeign = (await isWrittenByAgent(projectId, assetId)) || (await isProjectOfOthers(projectId));
+  const isForeign =
+    (await isWrittenByOther(content, projectId, assetId)) || (await isProjectOfOthers(projectId));
   const isStill = isForeign && !mayRun(text);
   const document = { html: text, ...(isStill && { nonce: randomUUID() }) };
   const frame = await webPagePrepareFrame(document).catch(() => undefined);
@@ -98,9 +100,10 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   }
   const content = await readProjectAssetBlob({ projectId, assetKey });
   const kind = resourceContentKind(tab.kind, content.type);
-  if (kind === 'html') return framedPage(await pageIn(content), projectId, assetKey);
+  if (kind === 'html') return framedPage(content, projectId, assetKey);
   if (WRITTEN.includes(kind)) {
-    return { kind, text: await textIn(content), isByAgent: await isWrittenByAgent(projectId, assetKey) };
+    const isByAgent = await isWrittenByOther(content, projectId, assetKey);
+    return { kind, text: await textIn(content), isByAgent };
   }
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;

@@ -4,26 +4,28 @@ import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { isByAgent } from '../../../config/contracts/project-asset.ts';
-import { isProjectOfOthers } from '../../media/running-pages.ts';
+import { isAltered, isProjectOfOthers } from '../../media/running-pages.ts';
 
 interface SavedPageFile {
   projectId: string;
   assetId: string;
+  /** Of what was read. */
+  sha256: string;
 }
 
 /** A node that was placed from the project's assets has no record of its own; its asset does. */
 export async function webPageOrigin(
   node: Pick<CanvasNode, 'data'>,
-  { projectId, assetId }: SavedPageFile,
+  { projectId, assetId, sha256 }: SavedPageFile,
   backend: Pick<LocalBackend, 'projectReadModels' | 'projectHoldsWordsOfOthers'>,
 ): Promise<{ sourceUrl: string; isForeign: boolean }> {
   // Without its address, a page can still be read; of whom it is, nobody knows then.
   const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
   const isOfOthers = await isProjectOfOthers(projectId, backend);
-  const asset = models?.assets[assetId];
-  const { webPage = objectOf(asset?.webPage) } = dataOf(node);
+  const asset = objectOf(models?.assets[assetId]);
+  const { webPage = objectOf(asset.webPage) } = dataOf(node);
   return {
     sourceUrl: textOf(webPage.finalUrl) || textOf(webPage.baseUrl) || textOf(webPage.sourceUrl),
-    isForeign: isOfOthers || !models || isByAgent(objectOf(asset)),
+    isForeign: isOfOthers || !models || isByAgent(asset) || isAltered(asset, sha256),
   };
 }

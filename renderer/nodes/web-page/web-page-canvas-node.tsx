@@ -130,8 +130,8 @@ function useWebPageSession(node: ProjectedNode): { session: WebPageSession; keep
       page,
       backend,
       writeInStore: editing.writeInStore,
-      async buildDocument(html, channel) {
-        const { sourceUrl, isForeign } = await webPageOrigin(node, page, backend);
+      async buildDocument(html, channel, sha256) {
+        const { sourceUrl, isForeign } = await webPageOrigin(node, { ...page, sha256 }, backend);
         const isStill = isForeign && !mayRun(html, sourceUrl);
         const config = { channel, sourceUrl, ...readWebPageOverlayColours() };
         const built = buildWebPageFrameDocument(html, config, bridge, isStill);

@@ -62,10 +62,14 @@ export interface WebPageSessionHost {
     | 'webPageCancelSelection'
   >;
   writeInStore: CanvasEditing['writeInStore'];
-  /** The document for the frame. With a nonce it stands still, and whether that is seen; and by which address it goes. */
+  /**
+   * The document for the frame. With a nonce it stands still, and whether that is seen; and by which address it goes. `sha256` is of the
+   * file as it was read.
+   */
   buildDocument(
     html: string,
     channel: string,
+    sha256: string,
   ): Promise<{ document: { html: string; nonce?: string }; isStill: boolean; sourceUrl: string }>;
 }
 
@@ -297,7 +301,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     source = shown;
     try {
       const channel = randomUUID();
-      const { document, isStill, sourceUrl } = await buildDocument(shown, channel);
+      const { document, isStill, sourceUrl } = await buildDocument(shown, channel, file.sha256());
       if (turn === opening) address = sourceUrl;
       const url = await prepareFrame(document, turn);
       if (turn === opening) state.setState({ frame: { url, channel }, isStill });
