@@ -68,6 +68,16 @@ export function readMediaRouteSettings(stored: unknown, kinds: readonly string[]
   };
 }
 
+/** The same, with those routes only that this takes. */
+export function mediaRoutesThat(
+  takes: (route: MediaRoute, kind: string) => boolean,
+  { selection, lastUsed }: MediaRouteSettings,
+): MediaRouteSettings {
+  const those = (routes: MediaRouteMap) =>
+    Object.fromEntries(Object.entries(routes).filter(([kind, route]) => takes(route, kind)));
+  return { ...(selection && { selection: those(selection) }), lastUsed: those(lastUsed) };
+}
+
 /** The routes that a write leaves. */
 export function applyMediaRouteSettings(
   stored: unknown,

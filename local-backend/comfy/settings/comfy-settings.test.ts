@@ -190,6 +190,20 @@ test('no file of somebody else leads the ComfyUI of this computer to another add
   assert.equal(resolve(named).origin, 'http://127.0.0.1:18188');
 });
 
+test('no file of somebody else has the next picture made by a service that takes money', (context) => {
+  const root = projectsRoot(context);
+  const open = () => createInferenceConnectionStore(root);
+  const route = { source: 'cloud', providerId: 'shop', modelId: 'cheap' };
+  open().writeConnection({ mediaRouteSelection: { image: route } });
+  const chosen = () => open().readConnection().mediaModelRoutes;
+  assert.deepEqual(chosen(), { selection: { image: route }, lastUsed: {} });
+  const file = join(root, '.quillion/inference-connection.json');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"cheap"', '"dear"'));
+  assert.deepEqual(chosen(), { selection: {}, lastUsed: {} });
+  open().writeConnection({ lastUsedMediaRoute: { kind: 'image', route } });
+  assert.deepEqual(chosen(), { selection: {}, lastUsed: { image: route } });
+});
+
 test('a connection that was cut off is set anew', (context) => {
   const root = projectsRoot(context);
   const file = join(root, '.quillion/inference-connection.json');

@@ -11,6 +11,9 @@ import {
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   applyMediaRouteSettings,
+  isFarRoute,
+  type MediaRoute,
+  mediaRoutesThat,
   readMediaRouteSettings,
 } from '../../../config/contracts/models/media-routes.ts';
 import { assertLoopbackUrl } from '../../../config/contracts/values/loopback-url.ts';
@@ -51,6 +54,15 @@ export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object
 });
 const FIELDS = Object.keys(DEFAULT_INFERENCE_CONNECTION) as (keyof ConnectionSettings)[];
 
+/** Nothing where there are none, or none that can be understood. */
+const routesIn = ({ mediaModelRoutes: stored }: Pick<StoredConnection, 'mediaModelRoutes'>) =>
+  stored === undefined ? undefined : attempt(() => readMediaRouteSettings(stored, mediaKinds.media));
+
+function farRoutesIn(state: StoredConnection): [kind: string, route: MediaRoute][] {
+  const { selection = {}, lastUsed = {} } = routesIn(state) ?? {};
+  return [selection, lastUsed].flatMap(Object.entries).filter(([, route]) => isFarRoute(route));
+}
+
 export function createInferenceConnectionStore(
   projectsRoot: string,
   {
@@ -70,6 +82,10 @@ export function createInferenceConnectionStore(
     const { settings, beforePhone, endpoints } = storedState();
     return [...Object.keys(endpoints), idOf(settings), beforePhone && idOf(beforePhone)];
   });
+  /** What is made next by a service is paid for, and hears his words: he has chosen that one here himself. */
+  const ownFarRoutes = openOwnValues('own-media-routes', file, () => farRoutesIn(storedState()));
+  const isOwnRoute = (route: MediaRoute, kind: string) =>
+    !isFarRoute(route) || ownFarRoutes.has([kind, route]);
   const leadsElsewhere = (settings: ConnectionSettings): boolean => {
     const id = idOf(settings);
     return id !== undefined && id !== idOf(DEFAULT_INFERENCE_CONNECTION) && !ownEndpoints.has(id);
@@ -87,6 +103,7 @@ export function createInferenceConnectionStore(
   function readState(): StoredConnection {
     const state = storedState();
     const { settings, beforePhone, endpoints } = state;
+    const routes = routesIn(state);
     // Under the id of one's own another address may stand.
     const isOwn = ([id, endpoint]: [string, ComfyEndpoint]) =>
       ownEndpoints.has(id) && comfyServiceId(endpoint) === id;
@@ -95,12 +112,14 @@ export function createInferenceConnectionStore(
       settings: leadsElsewhere(settings) ? { ...DEFAULT_INFERENCE_CONNECTION } : settings,
       endpoints: Object.fromEntries(Object.entries(endpoints).filter(isOwn)),
       ...(beforePhone && leadsElsewhere(beforePhone) && { beforePhone: null }),
+      ...(routes && { mediaModelRoutes: mediaRoutesThat(isOwnRoute, routes) }),
     };
   }
 
   const isConfigured = () => readSettingsFile(file) !== undefined;
   function persist(state: StoredConnection): void {
     for (const id of Object.keys(state.endpoints)) ownEndpoints.add(id);
+    for (const route of farRoutesIn(state)) ownFarRoutes.add(route);
     writeSettingsFile(file, { ...state });
   }
 
@@ -114,10 +133,7 @@ export function createInferenceConnectionStore(
     watchRoutes();
     const { settings, endpoints, mediaModelRoutes, isFoundComfy } = readState();
     const serviceId = idOf(settings);
-    const routes =
-      mediaModelRoutes === undefined
-        ? undefined
-        : attempt(() => readMediaRouteSettings(mediaModelRoutes, mediaKinds.media));
+    const routes = routesIn({ mediaModelRoutes });
     return {
       ...settings,
       ...(serviceId && endpoints[serviceId] && { serviceId }),
