@@ -1,6 +1,6 @@
 // Makes the catalogue's index out of what a walk found. Whatever didn't change keeps the record it had.
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { isObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
+import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { comparablePath, isInside } from '../../files/contained-path.ts';
@@ -76,6 +76,23 @@ export function haveDistinctFiles(models: readonly unknown[]): boolean {
     new Set(files.map((file) => comparablePath(file as string))).size === files.length;
   if (areDistinct) checkedIndexes.add(models);
   return areDistinct;
+}
+
+/** As `checkedIndexes`, with the folders that one was checked for. */
+const placedIndexes = new WeakMap<readonly unknown[], string>();
+
+/** The index lies among the projects: whoever has had these could name files of his own there, which programs then load. */
+export function lieWithin(roots: readonly string[], models: readonly ModelCatalogEntry[]): boolean {
+  const key = JSON.stringify(roots);
+  if (placedIndexes.get(models) === key) return true;
+  const folders = [...new Set(roots.flatMap((root) => [root, realPathOf(root) ?? root]))];
+  const isWithin = (path: string) => folders.some((folder) => isInside(folder, path));
+  const areWithin = models.every(({ filePath, root, relativePath, diffusersPackage }) => {
+    const [place, part] = [textOf(root), textOf(objectOf(diffusersPackage).root)];
+    return [filePath, place, join(place, textOf(relativePath)), resolve(place, part)].every(isWithin);
+  });
+  if (areWithin) placedIndexes.set(models, key);
+  return areWithin;
 }
 
 /** By this path two names of one file are the same. */

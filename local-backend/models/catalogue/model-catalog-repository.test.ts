@@ -157,6 +157,25 @@ test('folders that somebody else has listed stay out, also when his index of the
   assert.deepEqual(next.config().roots, [root]);
 });
 
+test('a file that somebody else has put into the index is no model of one’s own', async (context) => {
+  const { home, root, catalog, stateFile, again } = openCatalog(context);
+  place(join(root, 'a.safetensors'));
+  await catalog.scan();
+  const theirs = place(join(home, 'projects/film/assets/a.pt'));
+  const state = readFileSync(stateFile, 'utf8');
+  writeFileSync(
+    stateFile,
+    state.replace(`"filePath": "${join(root, 'a.safetensors')}"`, `"filePath": "${theirs}"`),
+  );
+  assert.notEqual(readFileSync(stateFile, 'utf8'), state);
+  const next = again();
+  context.after(next.close);
+  const names = async (models: Promise<readonly { filePath: string }[]>) =>
+    (await models).map(({ filePath }) => basename(filePath));
+  assert.deepEqual(await names(next.readIndex(next.config())), ['a.safetensors']);
+  assert.deepEqual(await names(next.scan()), ['a.safetensors']);
+});
+
 test('records that somebody damaged by hand are made anew', async (context) => {
   const { root, catalog, stateFile, again } = openCatalog(context);
   place(join(root, 'a.safetensors'));

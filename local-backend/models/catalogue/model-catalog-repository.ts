@@ -26,6 +26,7 @@ import {
   haveDistinctFiles,
   INDEX_IDENTITY_VERSION,
   isReusable,
+  lieWithin,
   packageDeclarationsIn,
   signatureOf,
   sortedFiles,
@@ -203,7 +204,7 @@ export function createModelCatalogRepository(projectRoot: string, options: Model
     observe(previous);
     const isObserved = options.watchChanges !== false && changes.watchRoots(roots);
     const epoch = changes.epoch();
-    const isUsable = isReusable(state);
+    const isUsable = isReusable(state) && lieWithin(roots, previous);
     const remembered = changes.remembered();
     if (
       !force &&
@@ -366,6 +367,7 @@ function isStale(
     state.classificationVersion !== MODEL_CLASSIFICATION_VERSION ||
     !Array.isArray(models) ||
     !haveDistinctFiles(models) ||
+    !lieWithin(roots, models) ||
     JSON.stringify(indexedRoots ?? state.roots) !== JSON.stringify(roots) ||
     (indexDeclarationsKey !== undefined && packageDeclarationsIn(indexDeclarationsKey) !== declarationsKey) ||
     (indexConfigurationKey !== undefined &&
