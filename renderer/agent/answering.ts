@@ -186,6 +186,8 @@ export function createAnswering({ place, conversation, composer, owners, prepare
       // Said in place of a yes or a choice, it is about what was asked.
       const isOfPress = asked.wantsPress && soundsLikeYes(asked, said);
       if (isOfPress || (!isOne && !isGenerationQuestion(asked))) throw failure('AGENT_QUESTION_WANTS_CHOICE');
+      // What he only presses the agent has written.
+      actions.hearAdded(said);
       userQuestions.answer(asked.callId, said);
       return true;
     }

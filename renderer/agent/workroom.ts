@@ -120,7 +120,6 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     userQuestions: createUserQuestions((answer) => {
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
       isAnswerPasted ||= holdsPastedParagraph(answer);
-      actions.hearAdded(answer);
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({
