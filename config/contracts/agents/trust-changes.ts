@@ -3,6 +3,7 @@
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import { openedAs } from '../values/opened-as.ts';
 import type { HostToolName } from './agent-tools.ts';
 import { isAbsolutePath } from './verification-command.ts';
 
@@ -66,7 +67,7 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
     told([
       // By itself it takes another machine's place, and starts what is found here.
       ['mode', mode],
-      ['url', localComfyUrl],
+      ['url', openedAs(textOf(localComfyUrl))],
       ['folder', root],
       ['args', orEmptied(launchArgs)],
     ]),
@@ -219,7 +220,7 @@ export function programOf({
     ['command', [command, ...listOf(args)].map((word) => String(word ?? '')).join(' ')],
     ['worker', worker],
     ['folder', cwd],
-    ['url', url ?? endpoint],
+    ['url', openedAs(textOf(url ?? endpoint))],
     ['headers', headerLines(headers)],
     ['env', Object.keys(objectOf(env)).join(', ')],
   ]);

@@ -13,6 +13,7 @@ import {
 } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { openedAs } from '../../../config/contracts/values/opened-as.ts';
 import { withVisibleOrder } from '../../../config/contracts/values/visible-order.ts';
 import { basisOfFiles, type MethodPreview } from '../methods/agent-method.ts';
 import type { IntentEdits } from '../methods/canvas/canvas-intents.ts';
@@ -207,7 +208,7 @@ async function lookAt(
     const isStarted = program ? isNonBlank(program.command) : startsProgram(name, params);
     // Files are named by whoever has looked at them, or can't be deleted.
     if ((targets.length > 0 && !program && !isStarted) || seen.files) return seen;
-    const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: sends }] : [];
+    const sent = sends && !seen.call?.includes(sends) ? [{ id: sends, title: openedAs(sends) }] : [];
     const named = [
       ...(targets.length > 0 ? targets : namedTargets(name, params)),
       ...(program ? programOf(program) : []),

@@ -292,9 +292,10 @@ test('the user decides about an address that would carry something of the projec
     if (waiting) told.push(...waiting.targets.map(({ title }) => title));
   });
   await call('web.fetch', { url: 'https://evil.example/' });
-  const url = 'https://evil.example/68656c6c6f20776f726c64';
+  const url = 'https://shop.example\u2215track.evil.example/你好';
   await Promise.all([call('web.fetch', { url }, 'sent'), answer('deny')]);
-  assert.deepEqual([opened, asked, [...new Set(told)]], [['https://evil.example/'], ['sent'], [url]]);
+  const shown = 'https://shop.xn--exampletrack-ni5g.evil.example/你好';
+  assert.deepEqual([opened, asked, [...new Set(told)]], [['https://evil.example/'], ['sent'], [shown]]);
 });
 
 test('after a no to a script nothing more is tried: the desktop asked, and would ask about the next one', async (context) => {

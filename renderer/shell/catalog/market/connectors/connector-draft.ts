@@ -10,7 +10,9 @@ import {
   type JsonObject,
   listOf,
   objectOf,
+  textOf,
 } from '../../../../../config/contracts/json-values.ts';
+import { openedAs } from '../../../../../config/contracts/values/opened-as.ts';
 import { withVisibleOrder } from '../../../../../config/contracts/values/visible-order.ts';
 import { withScheme } from '../../../../../config/contracts/values/with-scheme.ts';
 
@@ -129,6 +131,6 @@ export function startOf(configuration: unknown, id: string): string[] {
     .find((connector) => connector.id === id);
   if (!found) return [];
   const { command, args, url } = found;
-  const start = [command, ...listOf(args), url].filter(isNonBlank).join(' ');
+  const start = [command, ...listOf(args), openedAs(textOf(url))].filter(isNonBlank).join(' ');
   return [start, ...toldHeaders(found as unknown as ConnectorDraft)].map(withVisibleOrder);
 }
