@@ -2,7 +2,7 @@
 import { open } from 'node:fs/promises';
 import { isObject, type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { runCaptured } from '../processes/captured-run.ts';
-import { singleFile } from '../processes/single-file.ts';
+import { ONLY_MEDIA, singleFile } from '../processes/single-file.ts';
 import { liesOnItsSide, photoTurn } from './photo-turn.ts';
 
 export interface ProbeReport {
@@ -51,7 +51,7 @@ export async function readProbeReport(command: string, file: string): Promise<Pr
   const entries = frame.length > 0 ? `${ENTRIES}:frame_side_data=rotation` : ENTRIES;
   const { stdout, stderr, exit, endedBy } = await runCaptured(
     command,
-    ['-v', 'error', ...frame, '-show_entries', entries, '-of', 'json', singleFile(file)],
+    ['-v', 'error', ...frame, '-show_entries', entries, '-of', 'json', ...ONLY_MEDIA, singleFile(file)],
     { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
   );
   if (exit.code !== 0 || endedBy) {
@@ -105,7 +105,16 @@ export function isTurned(holder: unknown): boolean {
 async function packetTimeline(command: string, file: string): Promise<number> {
   const { stdout, exit, endedBy } = await runCaptured(
     command,
-    ['-v', 'error', '-show_entries', 'packet=pts_time,duration_time', '-of', 'csv=p=0', singleFile(file)],
+    [
+      '-v',
+      'error',
+      '-show_entries',
+      'packet=pts_time,duration_time',
+      '-of',
+      'csv=p=0',
+      ...ONLY_MEDIA,
+      singleFile(file),
+    ],
     { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
   );
   if (exit.code !== 0 || endedBy) throw new Error('media_probe_packet_scan_failed');

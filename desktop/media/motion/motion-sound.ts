@@ -4,17 +4,12 @@ import { join } from 'node:path';
 import type { MotionFiles } from '../../../config/contracts/motion/motion-archive.ts';
 import type { MotionAudioTrack } from '../../../config/contracts/motion/motion-program.ts';
 import { delayed } from '../../../local-backend/media/recipes/filter-text.ts';
+import { ONLY_MEDIA } from '../../../local-backend/processes/single-file.ts';
 
 export interface SoundArguments {
   inputs: string[];
   output: string[];
 }
-
-/** What holds its sound itself. A playlist would bring other files of this machine into the film. */
-const FORMATS = [
-  ...['wav', 'w64', 'aiff', 'caf', 'au', 'mp3', 'aac', 'ac3', 'eac3', 'flac', 'ogg', 'amr'],
-  ...['mov', 'matroska', 'avi', 'asf', 'mpegts', 'mpeg'],
-].join(',');
 
 export async function motionScriptAudioArguments(
   work: string,
@@ -28,7 +23,7 @@ export async function motionScriptAudioArguments(
   for (const [index, { path, loop }] of heard.entries()) {
     const file = join(work, `audio-${index}`);
     await writeFile(file, files.get(path)!, { flag: 'wx' });
-    inputs.push(...(loop ? ['-stream_loop', '-1'] : []), '-format_whitelist', FORMATS, '-i', file);
+    inputs.push(...(loop ? ['-stream_loop', '-1'] : []), ...ONLY_MEDIA, '-i', file);
   }
   const chains = heard.map(
     (track, index) => `[${index + 1}:a:${track.stream}]${filtersOf(track, duration).join(',')}[a${index}]`,

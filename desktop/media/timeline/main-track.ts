@@ -16,7 +16,7 @@ import {
   BOUNDED_FILTERS,
   MOST_USUAL_INPUTS,
 } from '../../../local-backend/media/timeline/render-plan.ts';
-import { singleFile } from '../../../local-backend/processes/single-file.ts';
+import { ONLY_MEDIA, singleFile } from '../../../local-backend/processes/single-file.ts';
 import type { MediaTools } from '../media-tools.ts';
 import { AAC, FAST_START, FRAMES_PER_SECOND, H264, HEIGHT, WIDTH } from './film-form.ts';
 import { audioTempoFilters, inputOf, readCut, type SourceCut } from './source-cut.ts';
@@ -104,7 +104,14 @@ async function encodeClip(
 
 /** The filters with which its colours are those that people see. */
 export async function colorsOf(file: string, tools: MediaTools): Promise<readonly string[]> {
-  const entries = ['-show_entries', `stream=${COLOR_ENTRIES}`, '-of', 'json', singleFile(file)];
+  const entries = [
+    '-show_entries',
+    `stream=${COLOR_ENTRIES}`,
+    '-of',
+    'json',
+    ...ONLY_MEDIA,
+    singleFile(file),
+  ];
   const { stdout } = await tools.execMedia(tools.binary('ffprobe'), ['-v', 'error', ...entries]);
   return shownColors({ raw: objectOf(JSON.parse(stdout)) });
 }

@@ -4,7 +4,8 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { test } from 'node:test';
-import { run, runWithCandidates } from './transcoder.ts';
+import { createTestMedia } from '../test-media.ts';
+import { executeMediaTransform, run, runWithCandidates } from './transcoder.ts';
 
 const node = process.execPath;
 const script = (code: string) => ['-e', code];
@@ -62,4 +63,14 @@ test('no program among the files that it works with is taken for the one on the 
     cwd: folder,
   });
   assert.match(stdout, /^ffmpeg version/);
+});
+
+test('what only names other files of this machine is followed nowhere, unless that is meant', async (context) => {
+  const media = createTestMedia(context);
+  const own = media.film('own.ts');
+  const list = join(media.folder, 'film.mp4');
+  writeFileSync(list, `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${own}\n#EXT-X-ENDLIST\n`);
+  const read = (...named: string[]) => executeMediaTransform([...named, '-i', list, '-f', 'null', '-']);
+  await assert.rejects(read(), /not on whitelist/);
+  await read('-f', 'hls');
 });

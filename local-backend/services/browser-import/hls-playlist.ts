@@ -124,7 +124,7 @@ export async function materializeHls(request: HlsRequest): Promise<void> {
   const streams = kind === 'audio' ? ['-map', '0:a:0'] : ['-map', '0:v:0', '-map', '0:a:0?'];
   await request.execute([
     ...['-hide_banner', '-loglevel', 'error', '-xerror', '-n', '-protocol_whitelist', 'file,pipe'],
-    ...['-i', own('local.m3u8'), ...streams, '-c', 'copy', '-bsf:a', RISING_TIMES],
+    ...['-f', 'hls', '-i', own('local.m3u8'), ...streams, '-c', 'copy', '-bsf:a', RISING_TIMES],
     ...['-movflags', '+faststart', '-f', 'mp4'],
     request.targetPath,
   ]);

@@ -8,7 +8,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
-import { singleFile } from '../../../processes/single-file.ts';
+import { ONLY_MEDIA, singleFile } from '../../../processes/single-file.ts';
 import { keptColors } from '../../recipes/film-colors.ts';
 
 export interface VideoTimeline {
@@ -46,7 +46,7 @@ export async function readTimeline(
 ): Promise<VideoTimeline> {
   const args = [
     ...['-v', 'error', '-select_streams', 'v:0', '-show_entries', ENTRIES],
-    ...['-of', 'json', singleFile(source)],
+    ...['-of', 'json', ...ONLY_MEDIA, singleFile(source)],
   ];
   const probed = await runCaptured(command, args, {
     signal,
