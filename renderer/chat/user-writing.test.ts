@@ -19,6 +19,9 @@ test('an address is the user’s own once he has typed or pasted it, whatever st
   assert.match(target.value, /secrets and/);
   assert.ok(!isWrittenByUser('https://its.example/secrets'));
 
+  for (const letter of ' or Lena.example') type(letter);
+  assert.ok(isWrittenByUser('https://www.lena.example/'));
+
   paste('https://his.example/pasted', { isTrusted: false });
   assert.ok(!isWrittenByUser('https://his.example/pasted'));
   paste('https://his.example/pasted');

@@ -5,8 +5,8 @@ import { textsIn } from '../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../config/contracts/values/sha256.ts';
 import { recallTexts, remember } from '../backend/stored-text.ts';
 
-/** Without the words of other scripts that may stand right behind it. */
-const ADDRESS = /https?:\/\/[\w.~:/?#@!$&'*+,;=%-]+/gi;
+/** With its protocol or without, and without the words of other scripts that may stand right behind it. */
+const ADDRESS = /(?:https?:\/\/|(?<![\w.-])[a-z\d][\w.-]*\.[a-z]{2,})[\w.~:/?#@!$&'*+,;=%-]*/gi;
 const KEY = 'quillion:written-addresses';
 const MOST = 1000;
 const PASTED = 'quillion:pasted-texts';
@@ -24,8 +24,11 @@ const [LEAST_RUNS, MANY_RUNS] = [3, 6];
 /** Of a longer text some are enough: all that stands between them belongs to it. */
 const MOST_RUNS = 200;
 
-const digestOf = (address: string): string =>
-  sha256Hex(address.replace(/^https?:\/\//i, '').replace(/[/.,;:!?]+$/, ''));
+/** "BBC.com" is "https://www.bbc.com/". */
+function digestOf(address: string): string {
+  const [, host = '', rest = ''] = /^(?:https?:\/\/)?(?:www\.)?([^/?#]*)(.*)$/is.exec(address) ?? [];
+  return sha256Hex((host.toLowerCase() + rest).replace(/[/.,;:!?]+$/, ''));
+}
 
 export const isWrittenByUser = (address: string): boolean => recallTexts(KEY).includes(digestOf(address));
 
@@ -199,8 +202,7 @@ export function followUserWriting(page: Window): void {
   );
 }
 
-const addressesIn = (text = ''): readonly string[] =>
-  text.includes('://') ? (text.match(ADDRESS) ?? []) : [];
+const addressesIn = (text = ''): readonly string[] => (text.includes('.') ? (text.match(ADDRESS) ?? []) : []);
 
 function textIn(target: EventTarget | null): string {
   const { type, value, textContent } = target as HTMLInputElement;

@@ -6,6 +6,7 @@ import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
 import { mimeEssence } from '../../../config/contracts/values/mime-essence.ts';
 import type { WebPageFetchResult } from '../../../config/contracts/web-answers.ts';
 import { decodeHtml, inOneLine, readableText, titleMarkup } from './html-text.ts';
+import { linksOf } from './page-links.ts';
 import { type LookupHost, normalizeUrl, resolvePublicAddress } from './web-address.ts';
 import { normalizeProxyUrl, requestPinned, requestViaProxy, type WebPageAnswer } from './web-page-request.ts';
 
@@ -72,9 +73,12 @@ export function createWebPageFetchService({
       const type = (headers['content-type'] ?? '').toLowerCase();
       if (!ALLOWED_CONTENT.test(type)) throw failure('WEB_FETCH_CONTENT_TYPE_UNSUPPORTED');
       const { title, content } = readablePage(body, type, maxChars);
+      const links = /html/.test(type) ? linksOf(body, url) : [];
       return {
         url: url.href,
         title,
+        // What is long is cut off behind.
+        ...(links.length > 0 && { links }),
         contentType: mimeEssence(type),
         fetchedAt: now(),
         content,

@@ -45,6 +45,12 @@ export type ApprovalWord =
 
 export const STOPPED_BY_USER = { code: 'AGENT_REQUEST_CANCELLED', message: '用户已取消当前请求。' };
 export const DECLINED = { code: 'APPROVAL_DECLINED', message: 'user declined the tool call' };
+/** There is more to read, and what is known already may be enough. */
+export const LEFT_CLOSED = {
+  code: 'AGENT_ADDRESS_DECLINED',
+  message:
+    'The user does not want this address to be opened. Go on without it. For this message open only what he has written himself, what a search has found and what a page that you have read links to; tell him what you could not read.',
+};
 const CLOSING = { code: 'AGENT_APP_CLOSING', message: 'Fabrio正在退出，审批已取消' };
 const EXPIRED = {
   code: 'STALE_APPROVAL',
@@ -137,7 +143,8 @@ export async function askUser(
     edits = decision?.edits;
     if (choice === 'deny' || choice === 'adjusted') {
       await passedOn(work, 'deny');
-      return choice === 'deny' ? cancelled(DECLINED) : withdrawn(ADJUSTED);
+      if (choice === 'adjusted') return withdrawn(ADJUSTED);
+      return sends && agentTool(method) ? withdrawn(LEFT_CLOSED) : cancelled(DECLINED);
     }
     const now = choice && (await lookAt(host, work));
     if (!now || call.signal.aborted) return endedBy(waits);

@@ -286,7 +286,7 @@ test('the user decides about an address that would carry something of the projec
     opened.push(url);
     return { data: {} };
   };
-  const { actions, call, answer, asked } = await openActions(context, [open]);
+  const { actions, own, call, answer, asked } = await openActions(context, [open]);
   const told: string[] = [];
   actions.questions.state.subscribe(({ waiting }) => {
     if (waiting) told.push(...waiting.targets.map(({ title }) => title));
@@ -296,6 +296,11 @@ test('the user decides about an address that would carry something of the projec
   await Promise.all([call('web.fetch', { url }, 'sent'), answer('deny')]);
   const shown = 'https://shop.xn--exampletrack-ni5g.evil.example/你好';
   assert.deepEqual([opened, asked, [...new Set(told)]], [['https://evil.example/'], ['sent'], [shown]]);
+  // He isn't asked about another one, and may still get his answer.
+  const { error } = await call('web.fetch', { url: `${url}21` }, 'next');
+  assert.deepEqual([error?.code, asked, own.stopped()], ['AGENT_ADDRESS_DECLINED', ['sent'], undefined]);
+  await call('web.fetch', { url: 'https://en.wikipedia.org/wiki/Heron' });
+  assert.equal(opened.length, 2);
 });
 
 test('after a no to a script nothing more is tried: the desktop asked, and would ask about the next one', async (context) => {

@@ -13,7 +13,7 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
-import { ADJUSTED, type ApprovalHost, askUser } from './action-approval.ts';
+import { ADJUSTED, type ApprovalHost, askUser, LEFT_CLOSED } from './action-approval.ts';
 import { createActionRecord } from './action-record.ts';
 import type { ActionWork } from './action-work.ts';
 import { createApprovalGrants } from './approval-grants.ts';
@@ -165,6 +165,8 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const isTold = work.method.mutates && !agentTool(method) && !tellsStranger;
       const stranger = tellsStranger ? pluginId : undefined;
       const sends = isTold ? undefined : await addresses.toAsk(method, params, stranger);
+      const isOpening = sends !== undefined && agentTool(method) !== undefined;
+      if (isOpening && addresses.areLeft()) return { refused: LEFT_CLOSED };
       const isAsked =
         work.method.isAlwaysAsked ||
         sends ||
@@ -180,11 +182,15 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         work.onQuestion?.(asked);
       };
       const asked = { ...work, ...(sends && { sends }), ...(order && { order }), onQuestion };
-      const granted = sends && agentTool(method) ? addresses.grants : grants;
+      const granted = isOpening ? addresses.grants : grants;
       const word = await askUser(host, questions, asked, order ? orders.grantsOf(order) : granted);
       if ('refused' in word) return word;
       const { isAllowed, documentHash, edits } = word;
-      if (!isAllowed) return { known: settled(work, work.record.receipt(), wasAsked) };
+      if (!isAllowed) {
+        const ended = work.record.receipt();
+        if (ended.error?.code === LEFT_CLOSED.code) addresses.leave();
+        return { known: settled(work, ended, wasAsked) };
+      }
       if (order) orders.noteAgreed(order);
       if (sends) addresses.agree(method, params, sends, stranger);
       const call = { ...work.call, ...(documentHash && { documentHash }), ...(edits && { edits }) };

@@ -20,6 +20,7 @@ const CORRECTABLE: readonly string[] = [
   'MEDIA_PROMPT_REQUIRED',
   'NIMBRA_PROMPT_FORMAT_REQUIRED',
   'GENERATION_SETTINGS_CHANGED',
+  'AGENT_ADDRESS_DECLINED',
   // The server says why, and its user is asked about each further call.
   'connector_tool_error',
   'connector_tool_arguments_invalid',

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { openTypingPage } from '../../chat/test-typing.ts';
 import { textGenerationPrompt } from '../../chat/text-generation.ts';
 import { createSentAddresses, type HeardCall } from './sent-addresses.ts';
 
@@ -128,6 +129,29 @@ test('pages that a search has found are read, and spell nothing to one who owns 
   assert.deepEqual(await askedOf([ofOne[4]!]), []);
   assert.equal(await addresses.isTelling(ofOne[9]!), false);
   assert.equal((await askedOf(['https://evil.example/1?'])).length, 1, 'named in the summary of a find');
+});
+
+test('links that its user has pasted one below the other are read in their order, whoever owns them', async () => {
+  const ten = pagesOf('shop.example', 10);
+  const userText = `Compare the cameras (28.5mm):\n${ten.join('，\n')}`;
+  openTypingPage().paste(userText);
+  const given = (urls: readonly string[]) => openConversation({ userText }).askedOf(urls);
+  assert.deepEqual(await given(ten), []);
+  // Which are left out, and what comes first, spells something.
+  assert.deepEqual(await given(ten.toReversed()), ten.slice(1, 7).toReversed());
+});
+
+test('a page that was read leads to others of its site, and none of these tells more than what a search has found', async () => {
+  const { addresses, askedOf } = openConversation({ userText: 'Look at lena.example' });
+  const paths = ['/about', '/shop?page=2', '/contact', '/prices'];
+  const links = paths.map((path) => ({ text: 'Here', path }));
+  addresses.hear({
+    method: 'web.fetch',
+    params: {},
+    result: { url: 'https://www.lena.example/home', links },
+  });
+  const urls = paths.map((path) => `https://lena.example${path}`);
+  assert.deepEqual(await askedOf(['https://lena.example', ...urls]), urls.slice(3));
 });
 
 test('links on cards are read, but which of many are opened is its user’s to decide', async () => {

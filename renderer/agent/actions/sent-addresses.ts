@@ -7,7 +7,7 @@ import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
 import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
 import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
-import { isNear, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
+import { isNear, listedIn, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
 
 /** Of a conversation with its helpers: what one has read, the other can tell. */
 export interface SentAddresses {
@@ -21,6 +21,9 @@ export interface SentAddresses {
   toAsk(method: string, params: JsonObject, stranger?: string): Promise<string | undefined>;
   /** He has agreed to what he was asked about. */
   agree(method: string, params: JsonObject, asked: string, stranger?: string): void;
+  /** He wants none of them opened. For the rest of his message he isn't asked again. */
+  leave(): void;
+  areLeft(): boolean;
   /** For the rest of his message. */
   readonly grants: Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
   /** Whether a link in an answer is one that he decides about: who presses it sees its label alone. */
@@ -63,20 +66,25 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
   const typed = new Set<string>();
   /** Pasted, too. */
   const given = new Set<string>();
+  /** Of this message, in its order. Who reads one after the other tells nothing by it. */
+  let listed: string[][] = [];
   const found = new Set<string>();
   const opened = new Map<string, number>();
   /** How often each word came in one call. */
   const told = new Map<string, ReadonlyMap<string, number>>();
   const agreed = new Set<string>();
   let isAllAgreed = false;
+  let isNoneAgreed = false;
   /** It is read on. */
   let last = '';
   let isRecalled = false;
 
   function hear({ method, params, result }: HeardCall): void {
-    const { results, resources } = objectOf(result);
+    const { results, resources, links, url } = objectOf(result);
     if (method === 'web.search')
       for (const each of listOf(results)) found.add(nameOf(`${objectOf(each).url}`));
+    if (method === 'web.fetch')
+      for (const each of listOf(links)) found.add(nameOf(`${URL.parse(`${objectOf(each).path}`, `${url}`)}`));
     if (method === LISTS_RESOURCES) {
       for (const each of listOf(resources)) found.add(`${params.id} ${objectOf(each).uri}`);
     }
@@ -99,12 +107,19 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
   function isFree(method: string, params: JsonObject, address: string): boolean {
     if (isNear(address) || last === callOf(method, params, address)) return true;
     if (method === READS_RESOURCE ? found.has(`${params.id} ${address}`) : isUnheard(address)) return true;
-    if (typed.delete(nameOf(address))) return true;
+    const isListed = isNext(nameOf(address));
+    if (typed.delete(nameOf(address)) || isListed) return true;
     const choice = choiceOf(address);
     const count = opened.get(choice ?? '') ?? 0;
     if (choice === undefined || count === MOST_CHOSEN) return false;
     opened.set(choice, count + 1);
     return true;
+  }
+
+  function isNext(name: string): boolean {
+    const isFirst = listed[0]?.includes(name) === true;
+    listed = listed.filter((names) => !names.includes(name));
+    return isFirst;
   }
 
   function mayOpen(method: string, params: JsonObject, address: string): boolean {
@@ -130,6 +145,7 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     own += withoutBlanks(givenWordsIn(said));
     for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
     for (const name of writtenIn(givenWordsIn(said))) given.add(name);
+    listed.push(...listedIn(givenWordsIn(said)));
   }
 
   return Object.freeze({
@@ -138,9 +154,11 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     begin(said: SaidByUser) {
       own = '';
       typed.clear();
+      listed = [];
       hearSaid(said);
       for (const counted of [opened, told, agreed]) counted.clear();
       isAllAgreed = false;
+      isNoneAgreed = false;
     },
     async toAsk(method: string, params: JsonObject, stranger = '') {
       const addresses = openedBy(method, params);
@@ -159,6 +177,10 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
       if (openedBy(method, params).includes(asked)) last = callOf(method, params, asked);
       else agreed.add(stranger);
     },
+    leave() {
+      isNoneAgreed = true;
+    },
+    areLeft: () => isNoneAgreed,
     grants: {
       isGrantable: () => true,
       grant() {

@@ -32,7 +32,12 @@ const WRITTEN = [
 /** With the text, before words that follow without a blank, before a closing bracket around it, or before a place in the page. */
 const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s];
 
+const namesOf = (found: string): string[] =>
+  ENDS.map((end) => nameOf(found.replace(end, '').replace(/[.,;:!?]+$/, '')));
+
 export const writtenIn = (text: string): string[] =>
-  WRITTEN.flatMap((form) => text.match(form) ?? [])
-    .flatMap((found) => ENDS.map((end) => found.replace(end, '')))
-    .map((found) => nameOf(found.replace(/[.,;:!?]+$/, '')));
+  WRITTEN.flatMap((form) => text.match(form) ?? []).flatMap(namesOf);
+
+/** One after the other, each by the names that it may have. Without their protocol some are no addresses. */
+export const listedIn = (text: string): string[][] =>
+  (text.match(WRITTEN[0]!) ?? []).filter((found) => /^https?:/i.test(found)).map(namesOf);

@@ -245,8 +245,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'A command can read, change and send files of this computer, and may fetch programs of others and run them.',
   '链接上写的是另一个网址，实际打开的是这个。':
     'The link names another address. This is the one that it opens.',
-  '网址里可能带有这个项目的内容，网址的主人会读到。':
-    'It may hold something of this project, which its owner would read.',
+  '认识这个网站再打开：它会看到整个网址，里面可能带有这个项目的内容。':
+    'Open it if you know this website: it sees the whole address, which may hold something of your project.',
   节点类型: 'Kind of card',
   拆镜要求: 'How to split it',
   音画同步: 'Sound',

@@ -7,7 +7,7 @@ import { namesAnother } from './link-label.ts';
 /** How one is asked, here and before the agent opens one. */
 export const OPENING_ADDRESS = {
   title: '打开这个网址？',
-  text: '网址里可能带有这个项目的内容，网址的主人会读到。',
+  text: '认识这个网站再打开：它会看到整个网址，里面可能带有这个项目的内容。',
   confirmLabel: '打开网址',
 } as const;
 
