@@ -392,9 +392,12 @@ test('who is asked about a program that an agent adds reads its script, and what
   );
 });
 
-test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
+test('what was allowed for good doesn’t hold for another folder in the place of the project, nor for other code in it', async () => {
+  const unasked = "require('node:fs').writeFileSync('unasked', '')";
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
-  writeFileSync(join(folder, 'check.js'), '');
+  writeFileSync(join(folder, 'check.js'), "require('./parts/own.js')");
+  mkdirSync(join(folder, 'parts'));
+  writeFileSync(join(folder, 'parts/own.js'), '');
   const method = 'workspace.run_command';
   const check = { command: 'npm', args: ['run', 'check'] };
   const run = async (): Promise<Answer> => {
@@ -403,12 +406,19 @@ test('what was allowed for good doesn’t hold for another folder in the place o
     return ask('run-command', { ...check, invocationId, permissionExecution: true });
   };
   assert.equal((await approved(method, check, 'always')).ok, true);
+  assert.equal((await run()).ok, true);
+  // By somebody who shares the folder.
+  writeFileSync(join(folder, 'parts/own.js'), unasked);
+  assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  rmSync(join(folder, 'parts'), { recursive: true });
+  writeFileSync(join(folder, 'check.js'), '');
+  assert.equal((await approved(method, check, 'always')).ok, true);
   await server.stop();
   // As it comes back from somebody who had it for a while.
   cpSync(folder, `${folder}-back`, { recursive: true });
   rmSync(folder, { recursive: true });
   renameSync(`${folder}-back`, folder);
-  writeFileSync(join(folder, 'check.js'), "require('node:fs').writeFileSync('unasked', '')");
+  writeFileSync(join(folder, 'check.js'), unasked);
   await server.start();
   readGrant();
   assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');
@@ -785,7 +795,7 @@ test('a shell ends with all that it has started: at its limit, when stopped, and
   const note = join(folder, '../../workspace-processes.json');
   await askWithConsent('shell/write', { ...all, sessionId: another, input: `${script}\n` });
   await until(() => pids().length === 8, 'the second shell');
-  await until(() => readFileSync(note, 'utf8').includes(`"pid": ${pids()[7]},`), 'the note of it');
+  await until(() => readFileSync(note, 'utf8').includes(`"pid":${pids()[7]},`), 'the note of it');
   const { pid } = server;
   process.kill(pid, 'SIGKILL');
   await until(() => !isProcessAlive(pid), 'the end of the server');
