@@ -33,4 +33,6 @@ test('what a filled card makes is called by its new words, and never as another 
   const edited = { ...hill, data: { ...hill.data, operation: 'edit' } };
   const second = { ...hill, data: { title: 'hill 2' } };
   assert.equal(nameOfFurtherResult(edited, [edited, second]), 'hill 3');
+  const photo = { ...edited, data: { ...edited.data, title: 'IMG_2031.jpg' } };
+  assert.equal(nameOfFurtherResult(photo, [photo]), 'IMG_2031 2');
 });

@@ -3,6 +3,7 @@
 import type { CanvasNode } from '../../contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
+import { mediaKind } from './media-references.ts';
 import { nodeTypeLabel } from './node-catalog.ts';
 
 const MAX_WORDS = 24;
@@ -31,8 +32,9 @@ export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNo
   const name = (operation === 'edit' || mediaActionId ? '' : wordsOf(source)) || nameOfResult(source);
   if (!name) return '';
   const taken = new Set(nodes.map((node) => dataOf(node).title));
+  const stem = mediaKind({ name }) === 'file' ? name : name.replace(/\.\w+$/, '');
   let free = name;
-  for (let count = 2; taken.has(free); count += 1) free = `${name} ${count}`;
+  for (let count = 2; taken.has(free); count += 1) free = `${stem} ${count}`;
   return free;
 }
 

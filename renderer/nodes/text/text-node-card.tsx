@@ -15,6 +15,7 @@ import {
   TEXT_BACKING_DOCUMENT_PREFIX,
   textDocumentId,
 } from '../../../config/canvas-model/document/text-document-id.ts';
+import { nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import {
   levelOfLine,
@@ -35,6 +36,7 @@ import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolb
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat, useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { plainFileName } from '../../media/file-archive.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
@@ -135,8 +137,10 @@ export function TextNodeCard(props: NodeCardProps) {
     if (clipIds.length > 0) surface?.engine.showAll([node.id, ...clipIds]);
   };
   const download = () => {
-    const name = TEXT_FILE.test(title) ? title : `${title}.txt`;
-    saveAndTell(new Blob([editor.state.getState().draft], { type: 'text/plain' }), name);
+    const { draft: text } = editor.state.getState();
+    const name = plainFileName(nameOfResult({ ...node, data: { ...node.data, text } }) || title);
+    const file = new Blob([text], { type: 'text/plain' });
+    saveAndTell(file, TEXT_FILE.test(name) ? name : `${name}.txt`);
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
