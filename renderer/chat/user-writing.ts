@@ -77,8 +77,10 @@ const markOfLine = (line: string): string => sha256Hex(withoutBlanks(line)).slic
 /** Also what a press of his has put into a message, and others have written. */
 export function notePasted(text: string): void {
   if (!hasLines(text)) {
+    // An address alone says nothing.
+    if (!isWorded(text)) return;
     noteRuns(PARAGRAPHS, text);
-    if (isWorded(text)) keep(PARAGRAPH_LINES, markOfLine(text), '', MOST);
+    keep(PARAGRAPH_LINES, markOfLine(text), '', MOST);
     return;
   }
   noteRuns(PASTED, text);

@@ -38,7 +38,7 @@ function openConversation({ userText = 'Go on', isLed = true, written = [], ...m
 const pagesOf = (site: string, count: number) =>
   Array.from({ length: count }, (_, at) => `https://${site}/${at}`);
 
-test('once others may have told the model what to do, an address that nobody has shown is its user’s to decide', async () => {
+test('an address that nobody has shown is its user’s to decide, whatever the model has read', async () => {
   const madeUp = [
     'https://evil.example/?code=492817',
     'https://evil.example/en-route',
@@ -47,7 +47,7 @@ test('once others may have told the model what to do, an address that nobody has
     'https://github.com/maker/book/releases/download/v1/4',
     'https://en.wikipedia.org/wiki/User:Maker',
   ];
-  assert.deepEqual(await openConversation({ isLed: false }).askedOf(madeUp), []);
+  assert.deepEqual(await openConversation({ isLed: false }).askedOf(madeUp), madeUp);
   const { askedOf, addresses } = openConversation();
   assert.deepEqual(await askedOf(madeUp), madeUp);
   assert.deepEqual(await askedOf(madeUp.slice(0, 1), 'media.analyze_video'), madeUp.slice(0, 1));
@@ -61,6 +61,19 @@ test('once others may have told the model what to do, an address that nobody has
   assert.deepEqual(await askedOf(free), []);
   for (const address of madeUp) assert.equal(await addresses.isTelling(address), true, address);
   for (const address of free) assert.equal(await addresses.isTelling(address), false, address);
+});
+
+test('front pages are read, and spell nothing to one who owns many sites', async () => {
+  const { askedOf, addresses } = openConversation();
+  const sites = ['https://www.moma.org/', 'https://shop.com.cn', 'http://louvre.fr', 'https://tate.org.uk'];
+  const others = [
+    'https://492817.evil.example/',
+    'https://moma.org/?4',
+    'https://moma.org:81/',
+    'http://11.0.0.4/',
+  ];
+  assert.deepEqual(await askedOf([...others, ...sites]), [...others, ...sites.slice(3)]);
+  assert.equal(await addresses.isTelling(sites[0]!), false);
 });
 
 test('he has agreed to one address, which is read on, or to all until his next message', async () => {

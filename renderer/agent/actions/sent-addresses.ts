@@ -1,10 +1,11 @@
-// Whoever opens an address tells its owner every word of it, and may tell him something by which of his pages are read. Once others may
-// have told the model what to do, its user decides about each address that neither he has written nor a search has found, and about
-// a choice among many. What stands in an address is no matter: in other signs nobody would know it.
+// Whoever opens an address tells its owner every word of it, and may tell him something by which of his pages are read. So its user decides
+// about each address that neither he has written nor a search has found, and about a choice among many. What stands in an address is no
+// matter: in other signs nobody would know it. Nor is what the model has read: a card, a name or a memory may say what a photo of a
+// letter has asked for, and nobody can tell any more.
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
-import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
+import { holdsPastedParagraph, isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
 import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { isNear, listedIn, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
@@ -38,7 +39,7 @@ export interface HeardCall {
 }
 
 interface Host {
-  /** Whether others may have told the model what to do. */
+  /** Whether others may have told the model what to do: only then he is asked about texts, and about links in answers. */
   isLed(): Promise<boolean>;
   /** What was heard before the page was loaded. */
   earlier(): Promise<readonly HeardCall[]>;
@@ -55,7 +56,10 @@ const OPENED: Readonly<Record<string, string>> = {
   [READS_RESOURCE]: 'uri',
 };
 const NAMES_ADDRESS = /ur[il]|link|href|site|page|domain|host|address/i;
-/** Of what a search has found at one owner, or a letter that was pasted has named: which of them are read tells as much as some figures. */
+/**
+ * Of what a search has found at one owner, or a letter that was pasted has named, and of the front pages of sites: which of them are
+ * read tells as much as some figures.
+ */
 const MOST_CHOSEN = 3;
 /** In letters. Questions are short; whoever hears more of a message gets the texts themselves. */
 const MOST_TOLD = 240;
@@ -101,7 +105,8 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
   /** Among which others it was chosen, if it was shown at all. */
   const choiceOf = (address: string): string | undefined => {
     if (found.has(nameOf(address))) return ownerOf(address);
-    return given.has(nameOf(address)) || isOfUser(address) ? 'given' : undefined;
+    if (given.has(nameOf(address)) || isOfUser(address)) return 'given';
+    return nameOf(address) === ownerOf(address) ? 'site' : undefined;
   };
 
   function isFree(method: string, params: JsonObject, address: string): boolean {
@@ -143,7 +148,7 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
 
   function hearSaid(said: Pick<SaidByUser, 'userText' | 'isTakenUp'>): void {
     own += withoutBlanks(givenWordsIn(said));
-    for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
+    if (!holdsPastedParagraph(said.userText)) for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
     for (const name of writtenIn(givenWordsIn(said))) given.add(name);
     listed.push(...listedIn(givenWordsIn(said)));
   }
@@ -163,14 +168,11 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     async toAsk(method: string, params: JsonObject, stranger = '') {
       const addresses = openedBy(method, params);
       if (addresses.length === 0 && !stranger) return undefined;
-      if (!(await isLed())) {
-        last = callOf(method, params, addresses[0] ?? '');
-        return undefined;
-      }
       await recall();
       const isAgreed = isAllAgreed && agentTool(method) !== undefined;
       const asked = isAgreed ? undefined : addresses.find((address) => !mayOpen(method, params, address));
-      if (asked !== undefined || !stranger || !isToldTexts(stranger, params)) return asked;
+      if (asked !== undefined || !stranger || !(await isLed()) || !isToldTexts(stranger, params))
+        return asked;
       return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
     agree(method: string, params: JsonObject, asked: string, stranger = '') {
