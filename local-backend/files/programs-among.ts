@@ -37,15 +37,22 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   });
 }
 
-/** The nearest first. */
+/** What no program loads: those copies, what the application keeps, and a project's media. Films of some cameras end like code. */
+const PASSED_OVER = [COPIES, '.quillion'];
+const [PROJECT, MEDIA] = ['project.sqlite', 'assets'];
+
+/** The nearest first. A program that lies above projects has nothing to do with what is in them. */
 function codeBelow(folder: string): string[] {
   const folders = [folder];
   const code: string[] = [];
   for (const each of folders) {
-    for (const entry of entriesOf(each)) {
+    const entries = entriesOf(each);
+    const isProject = entries.some(({ name }) => name === PROJECT);
+    if (isProject && each !== folder) continue;
+    for (const entry of entries) {
       const path = join(each, entry.name);
       if (entry.isDirectory()) {
-        if (entry.name !== COPIES) folders.push(path);
+        if (!PASSED_OVER.includes(entry.name) && !(isProject && entry.name === MEDIA)) folders.push(path);
       } else if (isCode(entry.name) && isFile(path)) code.push(path);
     }
     if (code.length > MOST || folders.length > MOST_FOLDERS) break;
