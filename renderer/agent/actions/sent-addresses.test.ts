@@ -46,6 +46,7 @@ test('an address that nobody has shown is its user’s to decide, whatever the m
     'http://[2a0e:97c0:66::1]/',
     'https://github.com/maker/book/releases/download/v1/4',
     'https://en.wikipedia.org/wiki/User:Maker',
+    'https://huggingface.co/maker/4/resolve/main/config.json',
   ];
   assert.deepEqual(await openConversation({ isLed: false }).askedOf(madeUp), madeUp);
   const { askedOf, addresses } = openConversation();
@@ -55,6 +56,7 @@ test('an address that nobody has shown is its user’s to decide, whatever the m
   const free = [
     'https://en.wikipedia.org/wiki/Claude_Monet',
     'https://github.com/maker/book/blob/main/a.md',
+    'https://huggingface.co/maker/model',
     'http://127.0.0.1:8188/queue',
     'http://192.168.1.20:8123/',
   ];
