@@ -89,6 +89,8 @@ test('he has agreed to one address, which is read on, or to all until his next m
   assert.deepEqual(await askedOf([other], 'connector.pages.open'), [other]);
   begin('And now?');
   assert.deepEqual(await askedOf([other]), [other]);
+  addresses.grants.grant('connector.resources_read', { id: 'notes', uri: 'notes://1' });
+  assert.deepEqual(await askedOf([other]), [other], 'he has let his notes be read');
 });
 
 test('what its user has typed is opened, and nothing that only begins like it', async () => {

@@ -77,7 +77,8 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
   /** How often each word came in one call. */
   const told = new Map<string, ReadonlyMap<string, number>>();
   const agreed = new Set<string>();
-  let isAllAgreed = false;
+  /** Pages, or what connected servers keep: of these he has let all be opened. */
+  const allAgreed = new Set<boolean>();
   let isNoneAgreed = false;
   /** It is read on. */
   let last = '';
@@ -161,15 +162,14 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
       typed.clear();
       listed = [];
       hearSaid(said);
-      for (const counted of [opened, told, agreed]) counted.clear();
-      isAllAgreed = false;
+      for (const counted of [opened, told, agreed, allAgreed]) counted.clear();
       isNoneAgreed = false;
     },
     async toAsk(method: string, params: JsonObject, stranger = '') {
       const addresses = openedBy(method, params);
       if (addresses.length === 0 && !stranger) return undefined;
       await recall();
-      const isAgreed = isAllAgreed && agentTool(method) !== undefined;
+      const isAgreed = agentTool(method) !== undefined && allAgreed.has(method === READS_RESOURCE);
       const asked = isAgreed ? undefined : addresses.find((address) => !mayOpen(method, params, address));
       if (asked !== undefined || !stranger || !(await isLed()) || !isToldTexts(stranger, params))
         return asked;
@@ -185,8 +185,8 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
     areLeft: () => isNoneAgreed,
     grants: {
       isGrantable: () => true,
-      grant() {
-        isAllAgreed = true;
+      grant(method: string) {
+        allAgreed.add(method === READS_RESOURCE);
       },
     },
     async isTelling(address: string) {
