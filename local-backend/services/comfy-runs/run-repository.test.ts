@@ -58,6 +58,29 @@ test('a damaged or older record is read as far as it can be, and loses nothing w
   assert.deepEqual(await runs.list('film'), []);
 });
 
+test('no result comes to a node by itself because somebody else has written of it', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const open = () => {
+    const runs = createComfyRunRepository(root);
+    t.after(runs.dispose);
+    return runs;
+  };
+  const output = { nodeId: '9', kind: 'images', filename: 'mine.png', subfolder: '', type: 'output' };
+  const run = { schemaVersion: 1, runId, projectId: 'film', status: 'succeeded', sourceNodeId: 'fox' };
+  const awaited = async () => (await open().listAwaited('film')).map(({ outputs }) => outputs[0]?.filename);
+  await open().create('film', { ...run, outputs: [output] } as unknown as ComfyRunReceipt);
+  await open().update('film', runId, (known) => ({ ...known, updatedAt: 2 }));
+  assert.deepEqual(await awaited(), ['mine.png']);
+  const file = join(root, '.quillion/comfy-runs/film', `${runId}.json`);
+  writeFileSync(file, readFileSync(file, 'utf8').replace('mine.png', 'secret.png'));
+  assert.deepEqual(await awaited(), []);
+  // Nor once its record was written anew.
+  await open().update('film', runId, (known) => ({ ...known, updatedAt: 3 }));
+  assert.deepEqual(await awaited(), []);
+  assert.equal((await open().list('film')).length, 1);
+});
+
 test('a project without runs is opened only when it may have left some under another id', async (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-runs-'));
   t.after(() => rmSync(root, { recursive: true, force: true }));

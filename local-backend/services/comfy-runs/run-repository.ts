@@ -16,12 +16,19 @@ import {
 } from '../../../config/contracts/comfy/comfy-run.ts';
 import { COMFY_RUN_ID } from '../../../config/contracts/comfy/run-requests.ts';
 import { PROJECT_ID, requireProjectId } from '../../../config/contracts/identifiers.ts';
-import { clone, isObject, isSameText } from '../../../config/contracts/json-values.ts';
-import { atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
+import {
+  clone,
+  isObject,
+  isSameText,
+  type JsonObject,
+  objectOf,
+} from '../../../config/contracts/json-values.ts';
+import { atomicFile, atomicJson, readJson, renameWithSharingRetry } from '../../files/atomic-file.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { errorCode } from '../../files/error-code.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { rewriteProjectPaths } from '../../files/project-paths.ts';
+import { signedJson, writtenHere } from '../../files/written-here.ts';
 import { DATABASE_NAME } from '../../repositories/database/database-image.ts';
 import { createProjectFileLock } from '../../repositories/projects/project-lock.ts';
 import { createProductUsageIndex, type ProductUsageCollaborators } from './product-usage-index.ts';
@@ -30,6 +37,24 @@ import type { ComfyRunTelemetry } from './run-telemetry.ts';
 const LOCK_MS = 3000;
 const MAX_TELEMETRY_BYTES = 32_768;
 const TELEMETRY = '.telemetry.json';
+
+const NAME = 'run with ComfyUI';
+
+interface StoredRun {
+  stored: JsonObject;
+  /** Written on this machine, and by nobody else since. */
+  isOwn: boolean;
+}
+
+function storedRun(found: unknown): StoredRun {
+  const own = writtenHere(NAME, found);
+  const { writtenHere: _, ...stored } = objectOf(found);
+  return { stored: own ?? stored, isOwn: own !== undefined };
+}
+
+/** What others have written stays theirs, whatever becomes of it. */
+const writeStored = (path: string, { stored, isOwn }: StoredRun): Promise<void> =>
+  isOwn ? atomicFile(path, signedJson(NAME, stored)) : atomicJson(path, stored);
 
 export type ComfyRunRepository = ReturnType<typeof createComfyRunRepository>;
 export type ChangeRun = (run: ComfyRunReceipt) => ComfyRunReceipt;
@@ -85,15 +110,16 @@ export function createComfyRunRepository(
     return turn;
   }
 
-  async function readStored(path: string): Promise<{ stored: unknown; run: ComfyRunReceipt }> {
+  async function readStored(path: string): Promise<StoredRun & { run: ComfyRunReceipt }> {
     const text = await readFile(path, 'utf8').catch((error) => {
       if (errorCode(error) === 'ENOENT') throw new Error('comfy_run_not_found', { cause: error });
       throw error;
     });
-    const stored: unknown = JSON.parse(text);
-    const run = readComfyRun(stored);
+    const value: unknown = JSON.parse(text);
+    const found = storedRun(value);
+    const run = isObject(value) && readComfyRun(found.stored);
     if (!run) throw new Error('comfy_run_record_invalid');
-    return { stored, run };
+    return { ...found, run };
   }
 
   const read = async (path: string): Promise<ComfyRunReceipt> => (await readStored(path)).run;
@@ -120,7 +146,10 @@ export function createComfyRunRepository(
       for (const name of await readdir(former)) {
         const path = join(former, name);
         const record = await readJson(path, undefined);
-        if (record) await atomicJson(path, rewriteProjectPaths(record, ...directories, formerId, projectId));
+        if (!record) continue;
+        const { stored, isOwn } = storedRun(record);
+        const rewritten = rewriteProjectPaths(stored, ...directories, formerId, projectId);
+        await writeStored(path, { stored: rewritten, isOwn });
       }
       // Last: whatever is cut short before is done again.
       await renameWithSharingRetry(former, folder);
@@ -128,13 +157,17 @@ export function createComfyRunRepository(
     });
   }
 
-  async function writeRun(path: string, run: ComfyRunReceipt, record: object, isNewUse: boolean) {
-    if (isNewUse) await usage.settle(run, () => atomicJson(path, record));
-    else await atomicJson(path, record);
+  async function writeRun(path: string, run: ComfyRunReceipt, record: StoredRun, isNewUse: boolean) {
+    if (isNewUse) await usage.settle(run, () => writeStored(path, record));
+    else await writeStored(path, record);
     usage.forget();
   }
 
-  async function readAll(projectId: string, wants: (name: string) => boolean): Promise<ComfyRunReceipt[]> {
+  async function readAll(
+    projectId: string,
+    wants: (name: string) => boolean,
+    onlyOwn = false,
+  ): Promise<ComfyRunReceipt[]> {
     const folder = folderOf(projectId);
     await bringAlong(projectId);
     const names = (await readdir(folder).catch(() => [])).filter(
@@ -142,8 +175,9 @@ export function createComfyRunRepository(
     );
     const runs = await Promise.all(
       names.map(async (name) => {
-        const run = await read(join(folder, name)).catch(() => undefined);
-        if (!run) return undefined;
+        const found = await readStored(join(folder, name)).catch(() => undefined);
+        if (!found || (onlyOwn && !found.isOwn)) return undefined;
+        const { run } = found;
         if (run.status === 'succeeded') fruitful(projectId).add(run.snapshotSha256 ?? '');
         if (isTerminalRun(run)) finished(projectId).add(name);
         if (isTerminalRun(run) && !awaitsItsNode(run)) settled(projectId).add(name);
@@ -160,7 +194,7 @@ export function createComfyRunRepository(
       const path = fileOf(projectId, record.runId);
       await bringAlong(projectId);
       if (existsSync(path)) throw new Error('comfy_run_exists');
-      await writeRun(path, record, record, usage.isUse(record));
+      await writeRun(path, record, { stored: { ...record }, isOwn: true }, usage.isUse(record));
       leaving(projectId).delete(record.snapshotSha256 ?? '');
       return clone(record);
     },
@@ -172,14 +206,14 @@ export function createComfyRunRepository(
     async update(projectId: string, runId: string, change: ChangeRun): Promise<ComfyRunReceipt> {
       const path = fileOf(projectId, runId);
       return inTurn(path, async () => {
-        const { stored, run } = await readStored(path);
+        const { stored, isOwn, run } = await readStored(path);
         const next = change(run);
         if (next.runId !== run.runId || next.projectId !== run.projectId) {
           throw new Error('comfy_run_identity_changed');
         }
         const isNewUse = run.status !== 'succeeded' && usage.isUse(next);
-        const record = withUnread(stored, run, next) as object;
-        if (!isSameText(record, stored)) await writeRun(path, next, record, isNewUse);
+        const record = withUnread(stored, run, next) as JsonObject;
+        if (!isSameText(record, stored)) await writeRun(path, next, { stored: record, isOwn }, isNewUse);
         return next;
       });
     },
@@ -190,9 +224,13 @@ export function createComfyRunRepository(
       const runs = await readAll(projectId, (name) => !known.has(name));
       return runs.filter((run) => !isTerminalRun(run));
     },
+    /**
+     * Their results come to their nodes by themselves. Whoever shares the folder of the projects could have any picture of his ComfyUI
+     * put there, were it not for those that were begun here.
+     */
     async listAwaited(projectId: string): Promise<ComfyRunReceipt[]> {
       const known = settled(projectId);
-      return (await readAll(projectId, (name) => !known.has(name))).filter(awaitsItsNode);
+      return (await readAll(projectId, (name) => !known.has(name), true)).filter(awaitsItsNode);
     },
     /** Whether the graph, which goes to ComfyUI now, would only bring again what it has brought or is about to. */
     async isRepeated(projectId: string, snapshotSha256: string): Promise<boolean> {
