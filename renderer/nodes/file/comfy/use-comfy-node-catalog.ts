@@ -6,6 +6,7 @@ import {
   type ComfyNodeCatalogEntry,
   comfyNodeCatalog,
 } from '../../../media-actions/workflows/comfy-node-catalog.ts';
+import { type PackedNodes, packNodes, unpackNodes } from '../../../media-actions/workflows/packed-nodes.ts';
 
 export interface ComfyNodes {
   readonly catalog?: readonly ComfyNodeCatalogEntry[];
@@ -19,7 +20,7 @@ const askForNodes = async (): Promise<ComfyNodes> => {
   const backend = getLocalBackend();
   if (backend.offers('remoteDesktopNodeAction')) {
     const action = { projectId: DEFAULT_PROJECT_ID, action: 'comfy-node-catalog' };
-    return { catalog: (await backend.remoteDesktopNodeAction(action)) as readonly ComfyNodeCatalogEntry[] };
+    return { catalog: unpackNodes((await backend.remoteDesktopNodeAction(action)) as PackedNodes) };
   }
   if (!backend.offers('comfyProxyRequest')) throw failure('comfy_unavailable_here');
   const answer = await backend.comfyProxyRequest({ path: '/object_info' });
@@ -55,10 +56,10 @@ function readNodes(mayStart: boolean): Promise<ComfyNodes> {
 }
 
 /** For a phone that waits for them. */
-export async function readComfyNodes(): Promise<readonly ComfyNodeCatalogEntry[]> {
+export async function readComfyNodes(): Promise<PackedNodes> {
   const { catalog, error } = await readNodes(false);
   if (!catalog) throw thrown(error);
-  return catalog;
+  return packNodes(catalog);
 }
 
 /** The classes of the ComfyUI in use, and the way to ask for them again. Only who really needs them has it started. */
