@@ -72,8 +72,11 @@ function entriesOf(folder: string) {
   }
 }
 
-/** Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows. */
-function identityOf(folder: string): string {
+/**
+ * Another one for a folder that was put in the place of this one.
+ * Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows.
+ */
+export function identityOf(folder: string): string {
   const { ino, birthtimeMs } = statSync(folder);
   return process.platform !== 'win32' && birthtimeMs > 0 ? `${birthtimeMs}` : `${ino} ${birthtimeMs}`;
 }

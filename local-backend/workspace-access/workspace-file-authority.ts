@@ -1,6 +1,6 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { isUtf8 } from 'node:buffer';
-import { lstatSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
@@ -12,7 +12,7 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
-import { contentOfPrograms, isCode } from '../files/programs-among.ts';
+import { contentOfPrograms, identityOf, isCode } from '../files/programs-among.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -251,8 +251,7 @@ function contentOf(
   const { base, args, cwdInput, script } = readWorkspaceVerificationCommand(params);
   if (base === 'git') return undefined;
   // The project may come back from somebody who had it for a while, with another program behind the same script.
-  const { ino, birthtimeMs } = statSync(root);
-  const within = (content: unknown) => digest([ino, birthtimeMs, content]);
+  const within = (content: unknown) => digest([identityOf(root), content]);
   // Or only a part of it was changed, as by those who share its folder.
   const loadedBy = (words: readonly string[]) =>
     contentOfPrograms(
