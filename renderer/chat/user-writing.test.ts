@@ -14,6 +14,7 @@ test('an address is the user’s own once he has typed or pasted it, whatever st
   for (const letter of 'https://his.example/page，好') type(letter);
   assert.ok(isWrittenByUser('http://his.example/page/'));
   assert.ok(!isWrittenByUser('https://his.example/pag'));
+  assert.ok(!isWrittenByUser('https://his.example/page,.;:'), 'its end could spell a code');
   assert.ok(!isWrittenByUser('https://its.example/secret'));
   type('s', target.value.indexOf(' and'));
   assert.match(target.value, /secrets and/);

@@ -27,9 +27,10 @@ const MOST_RUNS = 200;
 /** "BBC.com" is "https://www.bbc.com/". */
 function digestOf(address: string): string {
   const [, host = '', rest = ''] = /^(?:https?:\/\/)?(?:www\.)?([^/?#]*)(.*)$/is.exec(address) ?? [];
-  return sha256Hex((host.toLowerCase() + rest).replace(/[/.,;:!?]+$/, ''));
+  return sha256Hex((host.toLowerCase() + rest).replace(/\/$/, ''));
 }
 
+/** Whoever opens one tells its owner the signs at its end, too: they could spell anything. */
 export const isWrittenByUser = (address: string): boolean => recallTexts(KEY).includes(digestOf(address));
 
 /** In the place of what it was before. */
@@ -204,7 +205,9 @@ export function followUserWriting(page: Window): void {
   );
 }
 
-const addressesIn = (text = ''): readonly string[] => (text.includes('.') ? (text.match(ADDRESS) ?? []) : []);
+/** What stands at the end of one may end the sentence. */
+const addressesIn = (text = ''): readonly string[] =>
+  text.includes('.') ? (text.match(ADDRESS) ?? []).map((found) => found.replace(/[/.,;:!?]+$/, '')) : [];
 
 function textIn(target: EventTarget | null): string {
   const { type, value, textContent } = target as HTMLInputElement;
