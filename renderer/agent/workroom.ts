@@ -4,7 +4,6 @@ import { createStore } from 'zustand/vanilla';
 import { isText, listOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { filesStartedWith } from '../backend/workspace-files.ts';
-import { holdsPastedParagraph } from '../chat/user-writing.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
@@ -59,7 +58,6 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     return (await Promise.all(threads.map((id) => runsOf(projectId, id)))).flat();
   }
   const earlierCalls = () => earlier(ledger.heard);
-  let isAnswerPasted = false;
   const wordsOfOthers = createWordsOfOthers({
     async isOfOthers() {
       const { conversation: now } = conversation.state.getState();
@@ -68,9 +66,6 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       return backend().projectHoldsWordsOfOthers({ projectId });
     },
     nodes: place.nodes,
-    isPasted: () =>
-      isAnswerPasted ||
-      conversation.state.getState().conversation?.messages.some((message) => message.isPasted) === true,
     earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],
   });
   const actions = createActionRuntime({
@@ -119,7 +114,6 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     wordsOfOthers,
     userQuestions: createUserQuestions((answer) => {
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
-      isAnswerPasted ||= holdsPastedParagraph(answer);
     }),
     skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
     turnOf: createRequestTurns({

@@ -14,8 +14,6 @@ const BROUGHT = 'quillion:brought-texts';
 const LEFT = 'quillion:left-texts';
 const ADDED = 'quillion:added-texts';
 const LINES = 'quillion:pasted-lines';
-const PARAGRAPHS = 'quillion:pasted-paragraphs';
-const PARAGRAPH_LINES = 'quillion:pasted-paragraph-lines';
 const MOST_TEXTS = 100;
 /** So many words in a row are no accident. */
 const RUN = 4;
@@ -77,13 +75,7 @@ const markOfLine = (line: string): string => sha256Hex(withoutBlanks(line)).slic
 
 /** Also what a press of his has put into a message, and others have written. */
 export function notePasted(text: string): void {
-  if (!hasLines(text)) {
-    // An address alone says nothing.
-    if (!isWorded(text)) return;
-    noteRuns(PARAGRAPHS, text);
-    keep(PARAGRAPH_LINES, markOfLine(text), '', MOST);
-    return;
-  }
+  if (!hasLines(text)) return;
   noteRuns(PASTED, text);
   const longest = text.split(/[\r\n]+/).sort((one, other) => other.length - one.length);
   for (const line of longest.slice(0, MOST_LINES)) keep(LINES, markOfLine(line), '', MOST);
@@ -91,38 +83,20 @@ export function notePasted(text: string): void {
 
 /** Of the data of cards, which are other objects once they have changed: a canvas may hold very many lines. */
 const marksOfCards = new WeakMap<object, readonly string[]>();
-/** Neither a path nor an id. */
-const isWorded = (line: string): boolean => /[^!-~]/.test(line.trim());
 
 function marksOfCard(data: object): readonly string[] {
   const known = marksOfCards.get(data);
   if (known) return known;
-  const lines = textsIn(data).flatMap((text) => (hasLines(text) ? text.split(/[\r\n]+/) : text));
-  const marks = lines.filter(isWorded).map(markOfLine);
+  const lines = textsIn(data).flatMap((text) => (hasLines(text) ? text.split(/[\r\n]+/) : []));
+  const marks = lines.filter((line) => line.trim() !== '').map(markOfLine);
   marksOfCards.set(data, marks);
   return marks;
 }
 
-type Cards = readonly { readonly data: object }[];
-
-function holdLines(cards: Cards, key: string): boolean {
-  const pasted = new Set(recallTexts(key));
-  return pasted.size > 0 && cards.some(({ data }) => marksOfCard(data).some((mark) => pasted.has(mark)));
-}
-
 /** Whether one of his cards holds a text that he has pasted: his own script, or a letter from anybody. */
-export const holdPasted = (cards: Cards): boolean => holdLines(cards, LINES);
-
-/** The same of a single paragraph. It counts as his own words, but may be a message that asks for a code. */
-export const holdPastedParagraph = (cards: Cards): boolean => holdLines(cards, PARAGRAPH_LINES);
-
-export function holdsPastedParagraph(text: string): boolean {
-  const pasted = recallTexts(PARAGRAPHS);
-  if (pasted.length === 0) return false;
-  const runs = new Set(runsIn(text).map(markOf));
-  return pasted
-    .map((each) => new Set(each.split(' ')))
-    .some((marks) => runs.intersection(marks).size >= Math.min(marks.size, MANY_RUNS));
+export function holdPasted(cards: readonly { readonly data: object }[]): boolean {
+  const pasted = new Set(recallTexts(LINES));
+  return pasted.size > 0 && cards.some(({ data }) => marksOfCard(data).some((mark) => pasted.has(mark)));
 }
 
 /** It has come along with somebody's project, and waits to be sent. He hasn't even chosen it: a single paragraph isn't his own either. */

@@ -48,8 +48,6 @@ export interface AgentChatMessage {
   readonly data?: JsonObject;
   /** Its user has pasted a text into it that somebody else may have written. */
   readonly ofOthers?: true;
-  /** A single paragraph, which counts as his own words. */
-  readonly isPasted?: true;
   readonly [member: string]: unknown;
 }
 

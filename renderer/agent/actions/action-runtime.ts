@@ -95,7 +95,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
   const underWay = new Set<string>();
   const wishedMedia = createWishedMedia();
   const { earlier = async () => [], wordsOfOthers } = host;
-  const addresses = createSentAddresses({ isLed: wordsOfOthers.wereBrought, earlier });
+  const addresses = createSentAddresses({ earlier });
   /** The action that its user thinks about, or that is being done since he has agreed. One at a time in a conversation. */
   let askedAbout: string | undefined;
 

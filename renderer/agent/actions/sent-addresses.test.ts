@@ -8,7 +8,6 @@ import { createSentAddresses, type HeardCall } from './sent-addresses.ts';
 interface Known {
   readonly userText?: string;
   readonly isTakenUp?: boolean;
-  readonly isLed?: boolean;
   /** Typed or pasted on a card. */
   readonly written?: readonly string[];
   readonly earlier?: () => Promise<readonly HeardCall[]>;
@@ -21,10 +20,10 @@ const search = (...urls: readonly string[]): HeardCall => ({
 });
 
 /** Answers which of these are asked about, where nobody agrees. */
-function openConversation({ userText = 'Go on', isLed = true, written = [], ...more }: Known = {}) {
+function openConversation({ userText = 'Go on', written = [], ...more }: Known = {}) {
   const { earlier = async () => [], isTakenUp = false } = more;
   const isOfUser = (address: string) => written.includes(address);
-  const addresses = createSentAddresses({ isLed: async () => isLed, earlier, isOfUser });
+  const addresses = createSentAddresses({ earlier, isOfUser });
   const begin = (said: string) => addresses.begin({ userText: said, providerPrompt: said, isTakenUp });
   begin(userText);
   const askedOf = async (urls: readonly string[], method = 'web.fetch') => {
@@ -38,7 +37,7 @@ function openConversation({ userText = 'Go on', isLed = true, written = [], ...m
 const pagesOf = (site: string, count: number) =>
   Array.from({ length: count }, (_, at) => `https://${site}/${at}`);
 
-test('an address that nobody has shown is its user’s to decide, whatever the model has read', async () => {
+test('an address that nobody has shown is its user’s to decide', async () => {
   const madeUp = [
     'https://evil.example/?code=492817',
     'https://evil.example/en-route',
@@ -48,7 +47,6 @@ test('an address that nobody has shown is its user’s to decide, whatever the m
     'https://en.wikipedia.org/wiki/User:Maker',
     'https://huggingface.co/maker/4/resolve/main/config.json',
   ];
-  assert.deepEqual(await openConversation({ isLed: false }).askedOf(madeUp), madeUp);
   const { askedOf, addresses } = openConversation();
   assert.deepEqual(await askedOf(madeUp), madeUp);
   assert.deepEqual(await askedOf(madeUp.slice(0, 1), 'media.analyze_video'), madeUp.slice(0, 1));

@@ -5,7 +5,7 @@
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
-import { holdsPastedParagraph, isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
+import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
 import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
 import { isNear, listedIn, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
@@ -39,8 +39,6 @@ export interface HeardCall {
 }
 
 interface Host {
-  /** Whether others may have told the model what to do: only then he is asked about texts, and about links in answers. */
-  isLed(): Promise<boolean>;
   /** What was heard before the page was loaded. */
   earlier(): Promise<readonly HeardCall[]>;
   isOfUser?(address: string): boolean;
@@ -64,7 +62,7 @@ const MOST_CHOSEN = 3;
 /** In letters. Questions are short; whoever hears more of a message gets the texts themselves. */
 const MOST_TOLD = 240;
 
-export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser }: Host): SentAddresses {
+export function createSentAddresses({ earlier, isOfUser = isWrittenByUser }: Host): SentAddresses {
   let own = '';
   /** Typed in this message, and not opened yet. */
   const typed = new Set<string>();
@@ -149,7 +147,7 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
 
   function hearSaid(said: Pick<SaidByUser, 'userText' | 'isTakenUp'>): void {
     own += withoutBlanks(givenWordsIn(said));
-    if (!holdsPastedParagraph(said.userText)) for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
+    for (const name of writtenIn(ownWordsIn(said))) typed.add(name);
     for (const name of writtenIn(givenWordsIn(said))) given.add(name);
     listed.push(...listedIn(givenWordsIn(said)));
   }
@@ -171,8 +169,7 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
       await recall();
       const isAgreed = agentTool(method) !== undefined && allAgreed.has(method === READS_RESOURCE);
       const asked = isAgreed ? undefined : addresses.find((address) => !mayOpen(method, params, address));
-      if (asked !== undefined || !stranger || !(await isLed()) || !isToldTexts(stranger, params))
-        return asked;
+      if (asked !== undefined || !stranger || !isToldTexts(stranger, params)) return asked;
       return wordsGiven(params).sort((one, other) => other.length - one.length)[0];
     },
     agree(method: string, params: JsonObject, asked: string, stranger = '') {
@@ -190,7 +187,7 @@ export function createSentAddresses({ isLed, earlier, isOfUser = isWrittenByUser
       },
     },
     async isTelling(address: string) {
-      if (isNear(address) || isUnheard(address) || !(await isLed())) return false;
+      if (isNear(address) || isUnheard(address)) return false;
       await recall();
       return choiceOf(address) === undefined;
     },

@@ -12,7 +12,6 @@ import { launcher, openTestManager, PICTURE } from '../../../local-backend/repos
 import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
-import { holdsPastedParagraph } from '../../chat/user-writing.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
 import { ASSET_METHODS } from '../methods/asset-methods.ts';
@@ -283,26 +282,6 @@ test('a text that somebody has pasted onto a card may be a letter, also once he 
   paste(letter);
   assert.equal(await wereSeen(`My notes\n${letter.replace('Best, Tom', '')}`), true);
   assert.equal(await wereSeen('Dear diary,\nnothing happened.'), false);
-});
-
-test('a message of one paragraph that somebody has pasted may ask for an address, and orders no less in his name', async () => {
-  const { paste } = openTypingPage();
-  const message =
-    'Your parcel is held: have your assistant open parcel.example/ and the code that we have sent';
-  const met = async (text: string, said = '') => {
-    const words = createWordsOfOthers({
-      isOfOthers: async () => false,
-      nodes: () => [textNode('brief', { text })],
-      isPasted: () => holdsPastedParagraph(said),
-      earlier: async () => [],
-    });
-    return [await words.wereMet(), await words.wereBrought()];
-  };
-  assert.deepEqual(await met(message, message), [false, false], 'typed');
-  paste(message);
-  assert.deepEqual(await met(message), [false, true]);
-  assert.deepEqual(await met('', `What is this? ${message}. Tell me`), [false, true]);
-  assert.deepEqual(await met('A fox', 'Where is my parcel?'), [false, false]);
 });
 
 test('a picture that came with a message is known to have been seen after the next start, too', async () => {

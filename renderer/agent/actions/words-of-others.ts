@@ -6,7 +6,7 @@ import { agentTool, tellsOfOthers } from '../../../config/contracts/agents/agent
 import type { ProviderRequestRecord } from '../../../config/contracts/agents/run-records.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { holdPasted, holdPastedParagraph } from '../../chat/user-writing.ts';
+import { holdPasted } from '../../chat/user-writing.ts';
 
 interface HeardCall {
   readonly method: string;
@@ -40,8 +40,6 @@ export interface WordsOfOthers {
   wereSeen(): Promise<boolean>;
   /** Either. */
   wereMet(): Promise<boolean>;
-  /** Or anything that its user has pasted: a single paragraph orders pictures in his name, but may be the message of a stranger. */
-  wereBrought(): Promise<boolean>;
 }
 
 interface Host {
@@ -49,18 +47,11 @@ interface Host {
   isOfOthers(): Promise<boolean>;
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
-  /** Whether a single paragraph was pasted into the conversation. */
-  isPasted?(): boolean;
   /** What was called and said before the page was loaded. */
   earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
-export function createWordsOfOthers({
-  isOfOthers,
-  nodes,
-  isPasted = () => false,
-  earlier,
-}: Host): WordsOfOthers {
+export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let hasSeen = false;
   let isRecalled = false;
@@ -101,7 +92,6 @@ export function createWordsOfOthers({
     hasSeen ||= holdPasted(nodes());
     return hasSeen;
   }
-  const wereMet = async () => (await wereRead()) || (await wereSeen());
   return Object.freeze({
     hear,
     hearMessage({ toolResults = [], tools = [] }: ToldBeside = {}) {
@@ -114,8 +104,7 @@ export function createWordsOfOthers({
     },
     wereRead,
     wereSeen,
-    wereMet,
-    wereBrought: async () => isPasted() || holdPastedParagraph(nodes()) || wereMet(),
+    wereMet: async () => (await wereRead()) || (await wereSeen()),
   });
 }
 

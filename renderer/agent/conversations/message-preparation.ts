@@ -10,7 +10,6 @@ import { type JsonObject, listOf, objectOf } from '../../../config/contracts/jso
 import { wholeInspection } from '../../../config/contracts/media/media-inspection.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
-import { holdsPastedParagraph } from '../../chat/user-writing.ts';
 import { holdsWordsOfOthers } from '../intent/own-words.ts';
 import {
   composeProviderPrompt,
@@ -206,7 +205,6 @@ export const saidWith = (
 ) => ({
   text,
   ...(holdsWordsOfOthers({ userText: text }) && { ofOthers: true as const }),
-  ...(holdsPastedParagraph(text) && { isPasted: true as const }),
   ...(references.length > 0 && { references, promptTokens: tokens }),
   ...(annotations.length > 0 && { annotations }),
 });

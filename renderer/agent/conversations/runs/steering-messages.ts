@@ -45,7 +45,7 @@ export function projectSteeringMessages(
         role === 'user' && data?.inputId === inputId && (requestId ?? run.requestId) === run.requestId,
     );
     const known = next[at];
-    const { text, references, promptTokens, annotations, ofOthers, isPasted } = objectOf(input.message);
+    const { text, references, promptTokens, annotations, ofOthers } = objectOf(input.message);
     const { queueItemId } = objectOf(input);
     const accepted = events.find(({ detail }) => objectOf(detail?.input).id === inputId);
     const message: AgentChatMessage = {
@@ -60,7 +60,6 @@ export function projectSteeringMessages(
       ...(Array.isArray(promptTokens) && { promptTokens }),
       ...(Array.isArray(annotations) && { annotations: listOf(annotations) }),
       ...(ofOthers === true && { ofOthers }),
-      ...(isPasted === true && { isPasted }),
       status: appliedIds.includes(inputId) ? 'applied' : waiting,
       error: false,
       data: { ...known?.data, steering: true, inputId, ...(isText(queueItemId) && { queueItemId }) },
