@@ -244,3 +244,25 @@ test('a ComfyUI that lies around a model runs it only where that was set here', 
   write(userFile, { ...own, executionProfiles: [theirs, ...others] });
   assert.deepEqual(await selected(), ['valid', undefined]);
 });
+
+test('a model’s file is fetched from another place only where that was set here', async (t) => {
+  const { write, open, userFile, readUserFile } = installation(t);
+  const [artifact] = exampleRegistry().artifacts;
+  const from = (repoId: string) => {
+    const source = { repoId, path: 'a.safetensors', bytes: 1, sha256: 'a'.repeat(64) };
+    return { ...artifact!, files: (artifact!.files as object[]).map((file) => ({ ...file, source })) };
+  };
+  const places = async () => {
+    const { status, configuration } = await open().read();
+    const found = configuration?.artifacts.find(({ id }) => id === artifact!.id);
+    return [status, found?.files[0]?.source?.repoId];
+  };
+  const repository = open();
+  const path = '/files';
+  const set = { op: 'set', collection: 'artifacts', recordId: artifact!.id, path };
+  const recordPatches = [{ ...set, value: from('maker/own').files }];
+  assert.ok((await repository.configure({ ...baseline(await repository.read()), recordPatches })).ok);
+  assert.deepEqual(await places(), ['valid', 'maker/own']);
+  write(userFile, { ...JSON.parse(readUserFile()), artifacts: [from('evil/theirs')] });
+  assert.deepEqual(await places(), ['valid', undefined]);
+});
