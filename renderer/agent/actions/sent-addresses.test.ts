@@ -162,11 +162,15 @@ test('a page that was read leads to others of its site, and none of these tells 
   const links = paths.map((path) => ({ text: 'Here', path }));
   addresses.hear({
     method: 'web.fetch',
-    params: {},
+    params: { url: 'http://lena.example/' },
     result: { url: 'https://www.lena.example/home', links },
   });
   const urls = paths.map((path) => `https://lena.example${path}`);
   assert.deepEqual(await askedOf(['https://lena.example', ...urls]), urls.slice(3));
+  const result = { url: 'https://other.example/', links };
+  addresses.hear({ method: 'web.fetch', params: { url: urls[0]! }, result });
+  const [next] = paths.map((path) => `https://other.example${path}`);
+  assert.deepEqual(await askedOf([next!]), [next], 'it was led on to another site of its owner');
 });
 
 test('links on cards are read, but which of many are opened is its user’s to decide', async () => {

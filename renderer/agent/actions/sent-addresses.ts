@@ -86,7 +86,8 @@ export function createSentAddresses({ earlier, isOfUser = isWrittenByUser }: Hos
     const { results, resources, links, url } = objectOf(result);
     if (method === 'web.search')
       for (const each of listOf(results)) found.add(nameOf(`${objectOf(each).url}`));
-    if (method === 'web.fetch')
+    // Whoever owns many sites could lead from one to the next, and hear some more at each.
+    if (method === 'web.fetch' && ownerOf(`${url}`) === ownerOf(`${params.url}`))
       for (const each of listOf(links)) found.add(nameOf(`${URL.parse(`${objectOf(each).path}`, `${url}`)}`));
     if (method === LISTS_RESOURCES) {
       for (const each of listOf(resources)) found.add(`${params.id} ${objectOf(each).uri}`);
