@@ -392,12 +392,9 @@ test('who is asked about a program that an agent adds reads its script, and what
   );
 });
 
-test('what was allowed for good doesn’t hold for another folder in the place of the project, nor for other code in it', async () => {
-  const unasked = "require('node:fs').writeFileSync('unasked', '')";
+test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
-  writeFileSync(join(folder, 'check.js'), "require('./parts/own.js')");
-  mkdirSync(join(folder, 'parts'));
-  writeFileSync(join(folder, 'parts/own.js'), '');
+  writeFileSync(join(folder, 'check.js'), '');
   const method = 'workspace.run_command';
   const check = { command: 'npm', args: ['run', 'check'] };
   const run = async (): Promise<Answer> => {
@@ -406,19 +403,15 @@ test('what was allowed for good doesn’t hold for another folder in the place o
     return ask('run-command', { ...check, invocationId, permissionExecution: true });
   };
   assert.equal((await approved(method, check, 'always')).ok, true);
+  // A build writes code each time.
+  writeFileSync(join(folder, 'built.js'), '');
   assert.equal((await run()).ok, true);
-  // By somebody who shares the folder.
-  writeFileSync(join(folder, 'parts/own.js'), unasked);
-  assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');
-  rmSync(join(folder, 'parts'), { recursive: true });
-  writeFileSync(join(folder, 'check.js'), '');
-  assert.equal((await approved(method, check, 'always')).ok, true);
   await server.stop();
   // As it comes back from somebody who had it for a while.
   cpSync(folder, `${folder}-back`, { recursive: true });
   rmSync(folder, { recursive: true });
   renameSync(`${folder}-back`, folder);
-  writeFileSync(join(folder, 'check.js'), unasked);
+  writeFileSync(join(folder, 'check.js'), "require('node:fs').writeFileSync('unasked', '')");
   await server.start();
   readGrant();
   assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');

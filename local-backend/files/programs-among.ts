@@ -12,7 +12,6 @@ export const programsAmong = (root: string, words: readonly string[], cwd = root
   words.map((word) => resolve(cwd, word)).filter((path) => isInside(root, path) && isFile(path));
 
 const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar|pth)$|^package\.json$/i;
-export const isCode = (name: string): boolean => CODE.test(name);
 /** Python's copies of what it has loaded. `withoutCopies` has it neither read them there nor write them. */
 const COPIES = '__pycache__';
 /** For such a program: whoever had the folder could have left another one in the place of what stands in the source. */
@@ -53,7 +52,7 @@ function codeBelow(folder: string): string[] {
       const path = join(each, entry.name);
       if (entry.isDirectory()) {
         if (!PASSED_OVER.includes(entry.name) && !(isProject && entry.name === MEDIA)) folders.push(path);
-      } else if (isCode(entry.name) && isFile(path)) code.push(path);
+      } else if (CODE.test(entry.name) && isFile(path)) code.push(path);
     }
     if (code.length > MOST || folders.length > MOST_FOLDERS) break;
   }

@@ -7,12 +7,12 @@ import {
   readWorkspaceVerificationCommand,
 } from '../../config/contracts/agents/verification-command.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
-import { isText, type JsonObject, objectOf, textOf, textsIn } from '../../config/contracts/json-values.ts';
+import { isText, type JsonObject, objectOf, textsIn } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
-import { contentOfPrograms, identityOf, isCode } from '../files/programs-among.ts';
+import { identityOf } from '../files/programs-among.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -252,12 +252,6 @@ function contentOf(
   if (base === 'git') return undefined;
   // The project may come back from somebody who had it for a while, with another program behind the same script.
   const within = (content: unknown) => digest([identityOf(root), content]);
-  // Or only a part of it was changed, as by those who share its folder.
-  const loadedBy = (words: readonly string[]) =>
-    contentOfPrograms(
-      root,
-      words.map((word) => resolve(root, cwdInput, word)),
-    );
   if (script === undefined) {
     const { scripts } = objectOf(smallJsonOf(join(root, cwdInput, 'package.json'), MAX_TEXT_BYTES));
     const steps = packageScripts(args).map((name) => objectOf(scripts)[name] ?? null);
@@ -265,12 +259,10 @@ function contentOf(
     if (args[0] !== 'exec' && !isText(steps[1])) {
       throw refusedFor('WORKSPACE_COMMAND_SCRIPT_REQUIRED', 'workspace_command_script_gone');
     }
-    // They may also name what they write.
-    const words = steps.flatMap((step) => textOf(step).split(/[\s'"=;&|]+/)).filter(isCode);
-    return within([steps, ...loadedBy(words)]);
+    return within(steps);
   }
   try {
-    return within([digestOf(join(cwdInput, script)) ?? '', ...loadedBy([script])]);
+    return within(digestOf(join(cwdInput, script)) ?? '');
   } catch (error) {
     // What can't be read can't run either.
     if (failureOf(error).code.startsWith('WORKSPACE_')) return digest('');
