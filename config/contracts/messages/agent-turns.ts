@@ -160,6 +160,10 @@ export const AGENT_TURN_MESSAGES: MessageTable = {
     '当前的请求预算只用于你发送的消息，后台任务没有开始。',
     'Your budget is for your own messages only, so this task was not begun.',
   ],
+  AGENT_ADDRESS_UNSHOWN: [
+    'Agent 先用别的办法找这个网页。',
+    'The agent looks for this page in another way first.',
+  ],
   AGENT_ADDRESS_DECLINED: ['你没有让 Agent 打开这个网址。', 'You have not let the agent open this address.'],
   AGENT_LOOP_BLOCKED: [
     'Agent 一直重复同一个操作，本次执行已停止。',

@@ -80,6 +80,13 @@ const cancelled = (error: ReceiptError): ActionStep => ({
 });
 const withdrawn = (error: ReceiptError): ActionStep => ({ ...cancelled(error), status: 'invalidated' });
 
+/** Most pages can be found without a question. */
+export const UNSHOWN = {
+  code: 'AGENT_ADDRESS_UNSHOWN',
+  message:
+    'Not opened yet: nobody has shown you this address, and the user would have to be asked about it. Open the front page of that site and follow its links, or find the page with web.search. If only this very address will do, make the same call again: he is asked then.',
+};
+
 export async function askUser(
   host: ApprovalHost,
   questions: ApprovalQuestions,

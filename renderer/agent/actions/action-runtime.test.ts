@@ -293,6 +293,7 @@ test('the user decides about an address that would carry something of the projec
   });
   await call('web.fetch', { url: 'https://evil.example/' });
   const url = 'https://shop.example\u2215track.evil.example/你好';
+  assert.equal((await call('web.fetch', { url }, 'guessed')).error?.code, 'AGENT_ADDRESS_UNSHOWN');
   await Promise.all([call('web.fetch', { url }, 'sent'), answer('deny')]);
   const shown = 'https://shop.xn--exampletrack-ni5g.evil.example/你好';
   assert.deepEqual([opened, asked, [...new Set(told)]], [['https://evil.example/'], ['sent'], [shown]]);

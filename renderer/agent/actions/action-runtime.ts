@@ -13,7 +13,7 @@ import type { ProviderRequestLedger } from '../journal/provider-request-ledger.t
 import type { AgentMethod, Place } from '../methods/agent-method.ts';
 import type { MediaWork } from '../methods/media/media-work.ts';
 import type { NormalizedToolCall } from '../turns/tool-calls.ts';
-import { ADJUSTED, type ApprovalHost, askUser, LEFT_CLOSED } from './action-approval.ts';
+import { ADJUSTED, type ApprovalHost, askUser, LEFT_CLOSED, UNSHOWN } from './action-approval.ts';
 import { createActionRecord } from './action-record.ts';
 import type { ActionWork } from './action-work.ts';
 import { createApprovalGrants } from './approval-grants.ts';
@@ -167,6 +167,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
       const sends = isTold ? undefined : await addresses.toAsk(method, params, stranger);
       const isOpening = sends !== undefined && agentTool(method) !== undefined;
       if (isOpening && addresses.areLeft()) return { refused: LEFT_CLOSED };
+      if (sends && addresses.isBetterSought(method, sends)) return { refused: UNSHOWN };
       const isAsked =
         work.method.isAlwaysAsked ||
         sends ||

@@ -101,6 +101,7 @@ test('what its user has typed is opened, and nothing that only begins like it', 
     ['See https://art.example/Heron_(bird).', 'https://art.example/Heron_(bird)', false],
     ['(See https://art.example/Heron_(bird))', 'https://art.example/Heron_(bird)', false],
     ['Read https://shop.example/a1#prices', 'https://shop.example/a1', false],
+    ['Read https://shop.example/a1?utm_source=share', 'https://shop.example/a1', false],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/a1b2', true],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/A1b2c3', true],
     ['Read https://shop.example/a1b2c3', 'https://shop.example/a1b2c3?code=4', true],
@@ -171,6 +172,15 @@ test('a page that was read leads to others of its site, and none of these tells 
   addresses.hear({ method: 'web.fetch', params: { url: urls[0]! }, result });
   const [next] = paths.map((path) => `https://other.example${path}`);
   assert.deepEqual(await askedOf([next!]), [next], 'it was led on to another site of its owner');
+});
+
+test('before its user is asked about a page that nobody has shown, the model is told how it is found, once for each site', () => {
+  const { addresses } = openConversation();
+  addresses.hear(search('https://shop.example/found'));
+  const urls = ['shop.example/found', 'shop.example/1', 'shop.example/2', 'tea.example/1'];
+  const told = urls.filter((url) => addresses.isBetterSought('web.fetch', `https://${url}`));
+  assert.deepEqual(told, ['shop.example/1', 'tea.example/1']);
+  assert.equal(addresses.isBetterSought('media.analyze_video', 'https://films.example/1'), false);
 });
 
 test('links on cards are read, but which of many are opened is its user’s to decide', async () => {

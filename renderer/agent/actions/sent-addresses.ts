@@ -22,6 +22,8 @@ export interface SentAddresses {
   toAsk(method: string, params: JsonObject, stranger?: string): Promise<string | undefined>;
   /** He has agreed to what he was asked about. */
   agree(method: string, params: JsonObject, asked: string, stranger?: string): void;
+  /** Nobody has shown it, and its model doesn't know yet how to get there without a question. */
+  isBetterSought(method: string, asked: string): boolean;
   /** He wants none of them opened. For the rest of his message he isn't asked again. */
   leave(): void;
   areLeft(): boolean;
@@ -78,6 +80,8 @@ export function createSentAddresses({ earlier, isOfUser = isWrittenByUser }: Hos
   /** Pages, or what connected servers keep: of these he has let all be opened. */
   const allAgreed = new Set<boolean>();
   let isNoneAgreed = false;
+  /** To whose sites its model was told the way. */
+  const sought = new Set<string>();
   /** It is read on. */
   let last = '';
   let isRecalled = false;
@@ -161,7 +165,7 @@ export function createSentAddresses({ earlier, isOfUser = isWrittenByUser }: Hos
       typed.clear();
       listed = [];
       hearSaid(said);
-      for (const counted of [opened, told, agreed, allAgreed]) counted.clear();
+      for (const counted of [opened, told, agreed, allAgreed, sought]) counted.clear();
       isNoneAgreed = false;
     },
     async toAsk(method: string, params: JsonObject, stranger = '') {
@@ -176,6 +180,11 @@ export function createSentAddresses({ earlier, isOfUser = isWrittenByUser }: Hos
     agree(method: string, params: JsonObject, asked: string, stranger = '') {
       if (openedBy(method, params).includes(asked)) last = callOf(method, params, asked);
       else agreed.add(stranger);
+    },
+    isBetterSought(method: string, asked: string) {
+      if (method !== 'web.fetch' || choiceOf(asked) !== undefined || sought.has(ownerOf(asked))) return false;
+      sought.add(ownerOf(asked));
+      return true;
     },
     leave() {
       isNoneAgreed = true;

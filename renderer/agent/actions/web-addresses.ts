@@ -29,8 +29,8 @@ const WRITTEN = [
   /(?<![\w-])(?:https?:\/\/)?[a-z\d][\w.-]{0,250}\.[a-z\d-]{2,}[^\s"'<>()[\]“”，。；：！？、]*/gi,
   /(?<![\p{L}\p{N}-])(?:https?:\/\/)?[\p{L}\p{N}][\p{L}\p{N}.-]{0,250}\.\p{L}[\p{L}\p{N}-]+[^\s"'<>]*/giu,
 ];
-/** With the text, before words that follow without a blank, before a closing bracket around it, or before a place in the page. */
-const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s];
+/** With the text, or before words that follow without a blank, a closing bracket around it, a place in the page, where it was shared. */
+const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s, /\?.*/s];
 
 const namesOf = (found: string): string[] =>
   ENDS.map((end) => nameOf(found.replace(end, '').replace(/[.,;:!?]+$/, '')));
