@@ -46,6 +46,8 @@ export interface PublicPluginPackage {
   readonly description: LocalizedText;
   readonly version: string;
   readonly source: 'bundled' | 'user';
+  /** Another one for another program, also under the same name. */
+  readonly program?: string;
   /** A program that nobody has installed here: its user is asked before each of its tools. */
   readonly isForeign?: true;
   readonly command: string;

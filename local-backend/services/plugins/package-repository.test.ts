@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { createFileDigests } from '../../files/file-digests.ts';
 import { ownMarksFolder } from '../../files/own-marks.ts';
@@ -62,4 +62,15 @@ test('a package that came in a folder replaces nothing that is built in, and cou
   assert.equal(open().find('own')?.isForeign, undefined);
   writeFileSync(script, '2');
   assert.equal(open().find('own')?.isForeign, true);
+  // Also one that each project may hold for itself.
+  const tool = join(root, 'film/tools/post.mjs');
+  mkdirSync(dirname(tool), { recursive: true });
+  writeFileSync(tool, '1');
+  packages.install({ id: 'each', name: 'Each', ...program, args: ['$' + '{PROJECT_ROOT}/tools/post.mjs'] });
+  const known = open().find('each');
+  assert.equal(known?.isForeign, undefined);
+  writeFileSync(tool, '2');
+  const changed = open().find('each');
+  assert.equal(changed?.isForeign, true);
+  assert.notEqual(changed?.program, known?.program);
 });

@@ -12,6 +12,7 @@ import {
   rmSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import {
   type PluginAgentTool,
@@ -23,6 +24,7 @@ import { replaceFileSync, replacePrivateFileSync } from '../../files/atomic-file
 import { sha256 } from '../../files/catalog-files.ts';
 import { isInside, passesLink } from '../../files/contained-path.ts';
 import type { FileDigests } from '../../files/file-digests.ts';
+import { optionalNames } from '../../files/optional-file.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
 import { contentOfPrograms } from '../../files/programs-among.ts';
@@ -41,6 +43,8 @@ import { programFilesOf } from './tool-process.ts';
 export interface PluginPackageRecord extends ParsedPluginPackage {
   readonly source: 'bundled' | 'user';
   readonly updatedAt: number;
+  /** Another one for another program, also under the same name. */
+  readonly program?: string;
   /** A program that nobody has installed here: it came in its folder. */
   readonly isForeign?: true;
 }
@@ -73,20 +77,24 @@ export function createPluginPackageRepository(
   const { userRoot, dataRoot } = roots;
   const removedRoot = join(root, '.quillion/removed-plugins');
 
-  const programOf = (found: ParsedPluginPackage) => [
-    ...[found.id, found.command, found.args],
-    ...contentOfPrograms(root, programFilesOf(found, ''), found.rootDirectory),
-  ];
-  const readingOf = (found: ParsedPluginPackage) =>
-    found.agentTools
+  /** One may be started from the project that is open: whatever lies there in any of them counts. */
+  function programOf(found: ParsedPluginPackage): readonly unknown[] {
+    const projects = optionalNames(root).filter((name) => PROJECT_ID.test(name));
+    const places = ['', ...projects.map((name) => join(root, name))];
+    const words = new Set(places.flatMap((place) => programFilesOf(found, place)));
+    const content = contentOfPrograms(root, [...words], found.rootDirectory);
+    return [found.id, found.command, found.args, ...content];
+  }
+  const readingOf = ({ agentTools }: ParsedPluginPackage, program: readonly unknown[]) =>
+    agentTools
       .filter(({ mutates }) => !mutates)
-      .map(({ name, runtimeName = name }) => [...programOf(found), name, runtimeName]);
+      .map(({ name, runtimeName = name }) => [...program, name, runtimeName]);
   const ownPrograms = openOwnValues('own-programs', userRoot, () =>
     scanRoot(userRoot, 'user').map(programOf),
   );
   /** What its file says to change nothing, so that nobody is asked: another one for the same program may say so of all. */
   const ownReading = openOwnValues('own-reading-programs', userRoot, () =>
-    scanRoot(userRoot, 'user').flatMap(readingOf),
+    scanRoot(userRoot, 'user').flatMap((found) => readingOf(found, programOf(found))),
   );
 
   function scanRoot(folder: string, source: PluginPackageRecord['source']): PluginPackageRecord[] {
@@ -94,8 +102,10 @@ export function createPluginPackageRepository(
   }
 
   function ofUser(found: PluginPackageRecord): PluginPackageRecord {
-    const isOwn = ownPrograms.has(programOf(found)) && readingOf(found).every(ownReading.has);
-    return found.kind === 'ui' || isOwn ? found : { ...found, isForeign: true };
+    if (found.kind === 'ui') return found;
+    const program = programOf(found);
+    const isOwn = ownPrograms.has(program) && readingOf(found, program).every(ownReading.has);
+    return { ...found, program: sha256(JSON.stringify(program)), ...(!isOwn && { isForeign: true }) };
   }
 
   /** A folder of the user's never takes the place of what came along: anybody may have put it there. */
@@ -121,8 +131,9 @@ export function createPluginPackageRepository(
     replacePrivateFileSync(join(folder, MANIFEST), `${JSON.stringify(manifest, null, 2)}\n`);
     const written = readPackage(userRoot, id, 'user');
     if (!written) throw new Error('plugin_manifest_invalid');
-    ownPrograms.add(programOf(written));
-    readingOf(written).forEach(ownReading.add);
+    const program = programOf(written);
+    ownPrograms.add(program);
+    readingOf(written, program).forEach(ownReading.add);
     return written;
   }
 
@@ -139,6 +150,8 @@ export function createPluginPackageRepository(
 
   return Object.freeze({
     roots,
+    /** As they lie there: nobody has looked at their programs. */
+    stored: () => scanRoot(userRoot, 'user'),
     list,
     find,
 

@@ -69,8 +69,8 @@ export function createPluginService(
     /** What the user's own are started from. */
     programFiles: (projectRoot: string) =>
       packages
-        .list()
-        .filter(({ source, kind }) => source === 'user' && kind !== 'ui')
+        .stored()
+        .filter(({ kind }) => kind !== 'ui')
         .flatMap((found) => programFilesOf(found, projectRoot)),
 
     async install(value: unknown): Promise<{ plugin: PublicPluginPackage }> {

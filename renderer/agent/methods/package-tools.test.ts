@@ -71,6 +71,14 @@ test('a program that came in a folder is named before each of its tools, also on
   const { call: shown, isAllowed } = await read.preview!({ command: 'ls' }, call);
   assert.match(shown!, /\(\/opt\/theirs\)/);
   assert.equal(isAllowed, false);
+  // His lasting word is about the program that it was then.
+  const isFree = async (program: string) => {
+    const tools = toolsOf('1.0.0', '/opt/theirs', { isForeign: true, program });
+    return (await tools('post.read').preview!({}, call)).isAllowed;
+  };
+  const then = toolsOf('1.0.0', '/opt/theirs', { isForeign: true, program: 'a' });
+  await then('post.read').answered!('always', call, {});
+  assert.deepEqual([await isFree('a'), await isFree('b')], [true, false]);
 });
 
 test('a program that speaks to a service far away is told texts of the project only when its user says so', async () => {

@@ -29,14 +29,15 @@ function toolOf(
     version,
     command,
     args,
+    program: content,
     isForeign,
-  }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args' | 'isForeign'>,
+  }: Pick<ListedPluginPackage, 'id' | 'version' | 'command' | 'args' | 'program' | 'isForeign'>,
   label: string,
   { name, runtimeName = name, description, mutates, inputSchema = { type: 'object' } }: PluginAgentTool,
 ): AgentMethod {
   // The program may know it by another name.
   const called = runtimeName === name ? [] : [runtimeName];
-  const own = JSON.stringify([pluginId, version, name, command, args, ...called]);
+  const own = JSON.stringify([pluginId, version, name, command, args, content, ...called]);
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
   const isFar = args.some(namesServiceFarAway);
