@@ -1,8 +1,8 @@
 // A projects folder that was last used on another computer: its user says once whether it is his.
 import {
   isFolderKnown,
+  signFolder,
   takeFolderAsOwn,
-  takeFolderAsShared,
 } from '../../local-backend/repositories/projects/known-folder.ts';
 import { type Speaking, saidOver } from '../app/dialog-texts.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
@@ -29,5 +29,5 @@ export async function askWhoseFolder(
     cancelId: 1,
   });
   if (answer === 0) takeFolderAsOwn(projectsRoot);
-  else takeFolderAsShared(projectsRoot);
+  else signFolder(projectsRoot);
 }

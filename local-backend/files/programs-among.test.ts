@@ -1,46 +1,31 @@
 import assert from 'node:assert/strict';
-import fs, { mkdirSync, mkdtempSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
+import { cpSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { contentOfPrograms } from './programs-among.ts';
 
-test('a program among the projects stays the same on a disk that numbers its folders anew, and beside a file of any size', (t) => {
+test('a program among the projects is the same one in any place, whatever lies beside it, until its code is changed', (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
   t.after(() => rmSync(root, { recursive: true }));
-  const folder = join(root, 'shop');
-  const library = join(folder, 'graphics.so');
-  const write = () => {
-    mkdirSync(folder);
-    writeFileSync(join(folder, 'shop.mjs'), '1');
-    writeFileSync(library, '');
-    truncateSync(library, 3 * 1024 ** 3);
-  };
-  write();
-  const content = () => contentOfPrograms(root, ['shop/shop.mjs']);
-  const before = content();
-  const { statSync } = fs;
-  let number = 1;
-  fs.statSync = ((path: string, options: object) => {
-    const found = statSync(path, options);
-    return found && Object.assign(found, { ino: number++ });
-  }) as typeof statSync;
-  syncBuiltinESMExports();
-  try {
-    assert.deepEqual(content(), before);
-  } finally {
-    fs.statSync = statSync;
-    syncBuiltinESMExports();
+  const [here, there] = [join(root, 'here'), join(root, 'there')];
+  const library = join(here, 'shop/graphics.so.2');
+  mkdirSync(dirname(library), { recursive: true });
+  writeFileSync(join(here, 'shop/index.js'), '1');
+  writeFileSync(library, '');
+  truncateSync(library, 3 * 1024 ** 3);
+  const content = (place: string) => contentOfPrograms(place, ['shop']);
+  const before = content(here);
+  assert.equal(before.length, 2);
+  writeFileSync(library, 'x');
+  assert.notDeepEqual(content(here), before);
+  cpSync(here, there, { recursive: true });
+  assert.deepEqual(content(there), content(here));
+  for (const name of ['index.js', 'helper']) {
+    const known = content(there);
+    writeFileSync(join(there, 'shop', name), '#!/bin/sh', { mode: 0o700 });
+    assert.notDeepEqual(content(there), known, name);
   }
-  writeFileSync(library, 'x');
-  assert.notDeepEqual(content(), before);
-  // Another folder in its place is another program.
-  const again = content();
-  renameSync(folder, join(root, 'earlier'));
-  write();
-  writeFileSync(library, 'x');
-  assert.notDeepEqual(content(), again);
 });
 
 test('a program is no other one since its user works in his projects', (t) => {

@@ -1,17 +1,24 @@
 // A program that somebody has had written for him often lies among his projects. It comes back with these from whoever had them, and may be
-// another one under the same name: it is known by its content, too.
+// another one under the same name: it is known by its code, wherever that lies by now.
 import { hash } from 'node:crypto';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, relative, resolve } from 'node:path';
+import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
-import { isFile, isFolder } from './path-facts.ts';
+import { isFile, isFolder, isProgram } from './path-facts.ts';
+
+/** Interpreters also take a folder, or a name without its ending. */
+const MEANT = ['', '.js', '/index.js', '/__main__.py'];
 
 /** The files below `root` that a program is started with. */
 export const programsAmong = (root: string, words: readonly string[], cwd = root): string[] =>
-  words.map((word) => resolve(cwd, word)).filter((path) => isInside(root, path) && isFile(path));
+  words
+    .map((word) => resolve(cwd, word))
+    .filter((path) => isInside(root, path))
+    .flatMap((path) => MEANT.map((end) => path + end).filter(isFile));
 
-const CODE = /\.(?:py[cdw]?|[cm]?[jt]s|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so|dll|jar|pth)$|^package\.json$/i;
+const CODE =
+  /\.(?:py[cdwz]?|[cm]?[jt]sx?|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so[.\d]*|dll|jar|_?pth)$|^(?:package\.json|pyvenv\.cfg)$/i;
 /** Python's copies of what it has loaded. `withoutCopies` has it neither read them there nor write them. */
 const COPIES = '__pycache__';
 /** For such a program: whoever had the folder could have left another one in the place of what stands in the source. */
@@ -23,7 +30,7 @@ const MOST_FOLDERS = 3000;
 
 /**
  * What these programs are: the code beside and below them, and in the folder where they start, since a program loads that by its name,
- * before what is installed. A program may also go by what is no code: a folder that was put in the place of the former one is another one.
+ * before what is installed.
  */
 export function contentOfPrograms(root: string, words: readonly string[], cwd?: string): string[] {
   const programs = programsAmong(root, words, cwd);
@@ -32,7 +39,7 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   return folders.flatMap((folder) => {
     const own = programs.filter((path) => dirname(path) === folder);
     const files = [...new Set([...own, ...codeBelow(folder)])].sort();
-    return [identityOf(folder), ...files.map((path) => `${relative(folder, path)} ${digestOf(path)}`)];
+    return files.map((path) => `${path.slice(folder.length + 1)} ${digestOf(path)}`);
   });
 }
 
@@ -52,15 +59,20 @@ function codeBelow(folder: string): string[] {
       const path = join(each, entry.name);
       if (entry.isDirectory()) {
         if (!PASSED_OVER.includes(entry.name) && !(isProject && entry.name === MEDIA)) folders.push(path);
-      } else if (CODE.test(entry.name) && isFile(path)) code.push(path);
+      } else if (isCode(entry, path)) code.push(path);
     }
     if (code.length > MOST || folders.length > MOST_FOLDERS) break;
   }
   return code.slice(0, MOST);
 }
 
+function isCode(entry: Dirent, path: string): boolean {
+  if (CODE.test(entry.name)) return entry.isFile() || isFile(path);
+  return !entry.name.includes('.') && isProgram(path);
+}
+
 /** In one order, so that the same are always the nearest. */
-function entriesOf(folder: string) {
+function entriesOf(folder: string): Dirent[] {
   try {
     return readdirSync(folder, { withFileTypes: true }).sort((one, other) =>
       one.name < other.name ? -1 : 1,
@@ -71,15 +83,6 @@ function entriesOf(folder: string) {
   }
 }
 
-/**
- * Another one for a folder that was put in the place of this one.
- * Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows.
- */
-export function identityOf(folder: string): string {
-  const { ino, birthtimeMs } = statSync(folder);
-  return process.platform !== 'win32' && birthtimeMs > 0 ? `${birthtimeMs}` : `${ino} ${birthtimeMs}`;
-}
-
 /** They are asked for at each look at a list, and an interpreter may be among them. */
 const digests = new Map<string, { stamp: string; digest: string }>();
 /** Reading a larger one, such as what speaks to a graphics card, would hold up the whole server. */
@@ -87,10 +90,10 @@ const MOST_READ = 32 * 1024 ** 2;
 
 function digestOf(path: string): string {
   const { size, mtimeMs, ctimeMs } = statSync(path);
-  const stamp = [size, mtimeMs, ctimeMs].join();
+  const stamp = `${size} ${mtimeMs} ${ctimeMs}`;
   const known = digests.get(path);
   if (known?.stamp === stamp) return known.digest;
-  const digest = (size <= MOST_READ && readDigest(path)) || stamp;
+  const digest = (size <= MOST_READ && readDigest(path)) || `${size} ${Math.trunc(mtimeMs / 1000)}`;
   digests.set(path, { stamp, digest });
   return digest;
 }

@@ -1,6 +1,6 @@
 // The one way of agents to files and commands of this machine. Each request works within one project, also while it waits.
 import { isUtf8 } from 'node:buffer';
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import {
   packageScripts,
@@ -12,7 +12,6 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
-import { identityOf } from '../files/programs-among.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -241,6 +240,15 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     endLeftProcesses: left.endLeft,
     closeAll: shells.closeAll,
   });
+}
+
+/**
+ * Another one for a folder that was put in the place of this one.
+ * Linux numbers what lies on exFAT, as on most sticks, anew each time. When it was made can't be set there, as unpackers do on Windows.
+ */
+function identityOf(folder: string): string {
+  const { ino, birthtimeMs } = statSync(folder);
+  return process.platform !== 'win32' && birthtimeMs > 0 ? `${birthtimeMs}` : `${ino} ${birthtimeMs}`;
 }
 
 function contentOf(

@@ -66,10 +66,11 @@ export function createModelAdapterRegistry(
   const ownPrograms = openOwnMarks('own-adapters', adapterRoot, () => readOwn().accepted.map(markOf));
 
   /** The application's own workers need no look. */
-  const withMark = (manifest: AdapterManifest): AdapterManifest =>
-    manifest.runtime.transport === 'shared-python' || ownPrograms.has(markOf(manifest))
-      ? manifest
-      : Object.freeze({ ...manifest, unread: markOf(manifest) });
+  function withMark(manifest: AdapterManifest): AdapterManifest {
+    if (manifest.runtime.transport === 'shared-python') return manifest;
+    const mark = markOf(manifest);
+    return ownPrograms.has(mark) ? manifest : Object.freeze({ ...manifest, unread: mark });
+  }
 
   function adapters(): AdapterDeclarations {
     const own = readOwn();

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { openOwnMarks, openOwnValues } from '../../files/own-marks.ts';
 import { openTestHome } from '../../files/test-home.ts';
-import { isFolderKnown, takeFolderAsOwn, takeFolderAsShared } from './known-folder.ts';
+import { isFolderKnown, signFolder, takeFolderAsOwn } from './known-folder.ts';
 import { openOwnProjects } from './own-projects.ts';
 
 test('a projects folder from another computer is asked about once, and is its user’s own when he says so', () => {
@@ -23,7 +23,7 @@ test('a projects folder from another computer is asked about once, and is its us
   openOwnMarks('own-tools', '/elsewhere', () => ['saw']);
   cpSync(old, here, { recursive: true, force: true });
   assert.ok(!isFolderKnown(here));
-  takeFolderAsShared(here);
+  signFolder(here);
   assert.deepEqual([isFolderKnown(here), tools().has('hammer')], [true, false], 'not all is his');
 
   cpSync(old, here, { recursive: true, force: true });
@@ -37,7 +37,7 @@ test('a projects folder from another computer is asked about once, and is its us
   assert.ok(isFolderKnown(here), 'he begins anew');
 });
 
-test('what others have put into a projects folder stays theirs when that is moved to another place', () => {
+test('what was changed in a projects folder, or put there by others, stays off when that is moved to another place', () => {
   using home = openTestHome();
   const [first, second, third] = ['a', 'b', 'c'].map((name) => join(home.path, name)) as [
     string,
@@ -52,7 +52,6 @@ test('what others have put into a projects folder stays theirs when that is move
     return ['hammer', 'saw'].map(tools.has);
   };
   assert.deepEqual(open(first, ['hammer']), [true, false]);
-  takeFolderAsShared(first);
   for (const [from, to] of [
     [first, second],
     [second, third],

@@ -5,17 +5,9 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { optionalBytes, optionalNames } from '../../files/optional-file.ts';
 import { ownKey } from '../../files/own-key.ts';
-import {
-  carryMarksWithin,
-  forgetMarksWithin,
-  markedPlaces,
-  openOwnMarks,
-  ownMarksFolder,
-} from '../../files/own-marks.ts';
+import { carryMarksWithin, forgetMarksWithin, markedPlaces, ownMarksFolder } from '../../files/own-marks.ts';
 
 export const OWN_PROJECTS = 'own-projects';
-/** Among the marks of a folder: its user has said that not all in it is his. */
-const SHARED = '.shared';
 
 const signFile = (projectsRoot: string) => join(projectsRoot, '.quillion', 'last-worked-in');
 
@@ -24,7 +16,7 @@ function signFor(projectsRoot: string): string | undefined {
   return key && createHmac('sha256', key).update(hash('sha256', projectsRoot)).digest('hex');
 }
 
-/** From now on it is known here. Where that can't be noted, its user is asked once more. */
+/** From now on it is known here; what wasn't set up here stays off. Where that can't be noted, its user is asked once more. */
 export function signFolder(projectsRoot: string): void {
   const [file, sign] = [signFile(projectsRoot), signFor(projectsRoot)];
   if (!sign) return;
@@ -39,7 +31,7 @@ export function signFolder(projectsRoot: string): void {
 /** At the very first start nobody has kept marks of it yet: all that is there is its user's. An empty one begins anew. */
 export function isFolderKnown(projectsRoot: string): boolean {
   if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) {
-    followShared(projectsRoot);
+    followMove(projectsRoot);
     return true;
   }
   if (optionalNames(projectsRoot).length === 0) takeFolderAsOwn(projectsRoot);
@@ -47,20 +39,14 @@ export function isFolderKnown(projectsRoot: string): boolean {
   return sign === undefined || optionalBytes(signFile(projectsRoot))?.toString() === sign;
 }
 
-/** What others have put into a folder doesn't become its user's own by moving it. */
-function followShared(projectsRoot: string): void {
+/** What was changed in a folder, or put into it, by others doesn't become its user's own by moving it. */
+function followMove(projectsRoot: string): void {
   const sign = optionalBytes(signFile(projectsRoot))?.toString();
   const former = markedPlaces(OWN_PROJECTS).find(
     ({ place }) => sign !== undefined && signFor(place) === sign,
   );
-  if (!former || !existsSync(join(former.folder, SHARED))) return;
+  if (!former) return;
   carryMarksWithin(former.place, projectsRoot);
-  signFolder(projectsRoot);
-}
-
-/** What wasn't set up here stays off. */
-export function takeFolderAsShared(projectsRoot: string): void {
-  openOwnMarks(OWN_PROJECTS, projectsRoot, () => []).add(SHARED);
   signFolder(projectsRoot);
 }
 

@@ -1,10 +1,12 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
 import { ownMarksFolder } from '../../../files/own-marks.ts';
 import { openTestHome } from '../../../files/test-home.ts';
+import { isFolderKnown } from '../../../repositories/projects/known-folder.ts';
+import { openOwnProjects } from '../../../repositories/projects/own-projects.ts';
 import { createConnectorConfiguration } from './connector-configuration.ts';
 
 test('a file of connectors that was cut off can be written again, and what is left of it stays', (context) => {
@@ -146,6 +148,8 @@ test('a tool of one’s own program only reads when its server has said so here,
   assert.deepEqual(those('isAllowed'), []);
 });
 
+const placesIn = (dataRoot: string) => (text: string) => text.replace('$' + '{PROJECT_ROOT}', dataRoot);
+
 test('a connector whose program lies among the projects is off once that is another one', () => {
   using home = openTestHome();
   const [dataRoot, script] = [home.path, join(home.path, 'shop.mjs')];
@@ -155,7 +159,7 @@ test('a connector whose program lies among the projects is off once that is anot
   writeFileSync(script, '1');
   const files = createConnectorConfiguration(
     { dataRoot, configPath, bundledConfigPath: join(dataRoot, 'shipped.json') },
-    (text) => text,
+    placesIn(dataRoot),
   );
   const other = { ...shop, id: 'other', args: ['elsewhere.mjs'] };
   const facts = () => files.load().map(({ enabled, isUnread = false }) => [enabled, isUnread]);
@@ -183,4 +187,40 @@ test('a connector whose program lies among the projects is off once that is anot
     files.write({ connectors, disabled: ['other'] });
     assert.deepEqual(facts(), [on, off]);
   }
+});
+
+test('a tool among the projects goes with them when they move, and one that was changed stays off', () => {
+  using home = openTestHome();
+  const [first, second] = [join(home.path, 'a'), join(home.path, 'b')];
+  const open = (dataRoot: string) => {
+    assert.ok(isFolderKnown(dataRoot));
+    openOwnProjects(dataRoot);
+    return createConnectorConfiguration(
+      {
+        dataRoot,
+        configPath: join(dataRoot, 'connectors.json'),
+        bundledConfigPath: join(home.path, 'shipped.json'),
+      },
+      placesIn(dataRoot),
+    );
+  };
+  const methods = [{ name: 'echo' }];
+  const toolIn = (dataRoot: string, id: string) => join(dataRoot, id, 'tool.mjs');
+  const connectors = ['mine', 'changed'].map((id) => {
+    mkdirSync(join(first, id), { recursive: true });
+    writeFileSync(toolIn(first, id), '1');
+    return { id, transport: 'stdio', command: process.execPath, args: [toolIn(first, id)], methods };
+  });
+  const files = open(first);
+  files.write({ schemaVersion: 1, connectors, disabled: [] });
+  writeFileSync(toolIn(first, 'changed'), '2');
+  const facts = (loaded: ReturnType<typeof files.load>) =>
+    loaded.map(({ args, enabled }) => [args[0], enabled]);
+  const expected = (dataRoot: string) => [
+    [toolIn(dataRoot, 'mine'), true],
+    [toolIn(dataRoot, 'changed'), false],
+  ];
+  assert.deepEqual(facts(files.load()), expected(first));
+  cpSync(first, second, { recursive: true });
+  assert.deepEqual(facts(open(second).load()), expected(second));
 });

@@ -2,7 +2,7 @@
 // stands there in clear text, and can't write one.
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { isAbsolute, resolve } from 'node:path';
 import type {
   ConnectorConfigurationView,
   ConnectorRecord,
@@ -21,6 +21,7 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { originOf } from '../../../agents/settings/provider-keys.ts';
+import { isInside } from '../../../files/contained-path.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { openOwnValues } from '../../../files/own-marks.ts';
 import { contentOfPrograms } from '../../../files/programs-among.ts';
@@ -77,9 +78,9 @@ export function createConnectorConfiguration(
   function readMarked(): { own: StoredConfiguration; unread: readonly string[] } {
     const stored = parseConfig(configPath);
     const unread = stored.connectors
+      .filter(({ id }) => !stored.disabled.includes(textOf(id)))
       .filter((record) => !ownConnectors.has(startOf(record)))
-      .map(({ id }) => textOf(id))
-      .filter((id) => !stored.disabled.includes(id));
+      .map(({ id }) => textOf(id));
     const [isPermitted, isHeard] = [ownPermissions.read(), ownReading.read()];
     const connectors = stored.connectors.map((record) =>
       withSaid(withSaid(record, 'isAllowed', isPermitted), 'isReadOnly', isHeard),
@@ -110,16 +111,28 @@ export function createConnectorConfiguration(
     }));
   }
 
+  /** A tool among the projects goes with them when they move. */
+  const withMovingPath = (word: unknown) =>
+    isText(word) && isAbsolute(word) && isInside(dataRoot, word)
+      ? `\${PROJECT_ROOT}${word.slice(dataRoot.length)}`
+      : word;
+  const withMovingPaths = (record: JsonObject): JsonObject => ({
+    ...record,
+    ...(isText(record.command) && { command: withMovingPath(record.command) }),
+    ...(Array.isArray(record.args) && { args: record.args.map(withMovingPath) }),
+  });
+
   function write(configuration: StoredConfiguration): void {
-    const left = [...configuration.connectors, ...readShipped().connectors].map(({ id }) => id);
+    const connectors = configuration.connectors.map(withMovingPaths);
+    const left = [...connectors, ...readShipped().connectors].map(({ id }) => id);
     const { own, unread } = readMarked();
     const gone = own.connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
     // He hasn't switched these off.
     const switchedOff = disabled.filter((id) => !unread.includes(id));
-    writeSettingsFile(configPath, { ...configuration, schemaVersion: 1, disabled: switchedOff });
+    writeSettingsFile(configPath, { ...configuration, connectors, schemaVersion: 1, disabled: switchedOff });
     // What he takes back, or switches off, doesn't come again with somebody else's file.
-    for (const record of configuration.connectors) {
+    for (const record of connectors) {
       for (const tool of toolsOf(record))
         ownPermissions[tool.isAllowed === true ? 'add' : 'forget'](saidOf('isAllowed', record, tool));
       for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
@@ -130,6 +143,15 @@ export function createConnectorConfiguration(
       // A later connector of that name would get it.
       forgetKey(keyNameOf(record));
     }
+  }
+
+  /** What those are started from that their user hasn't switched off. */
+  function programFiles(): string[] {
+    const { connectors, disabled } = parseConfig(configPath);
+    return connectors
+      .filter(({ id }) => !disabled.includes(textOf(id)))
+      .flatMap(({ command, args }) => [command, ...listOf(args)].filter(isText))
+      .map((word) => resolve(dataRoot, expand(word)));
   }
 
   function digest(): string {
@@ -192,7 +214,7 @@ export function createConnectorConfiguration(
     return { ok: true as const, ...view() };
   }
 
-  return Object.freeze({ readOwn, readShipped, load, write, view, configure });
+  return Object.freeze({ readOwn, readShipped, load, programFiles, write, view, configure });
 }
 
 /** A key goes only where it was entered for: who moves a connector takes its key away first, and enters it again. */

@@ -161,9 +161,8 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     isReadOnly === undefined || asksOthers === undefined;
   const askedAnew = new Set<string>();
   /** Of tools that were written down by name, or by an earlier version, not all is known. Their servers are asked once. */
-  async function askOfUnknownTools(): Promise<void> {
-    const unknown = files
-      .load()
+  async function askOfUnknownTools(connectors: readonly LoadedConnector[]): Promise<void> {
+    const unknown = connectors
       .filter(({ id, source, enabled: isEnabled }) => source === 'user' && isEnabled && !askedAnew.has(id))
       .filter(({ methods }) => methods.some(isUnheard));
     for (const { id } of unknown) askedAnew.add(id);
@@ -239,17 +238,13 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     configPath,
     bundledConfigPath,
     list({ fromPhone: isFromPhone }: { fromPhone?: boolean } = {}) {
-      void askOfUnknownTools().catch(() => {});
-      const connectors = files.load().map(summary);
+      const loaded = files.load();
+      void askOfUnknownTools(loaded).catch(() => {});
+      const connectors = loaded.map(summary);
       // With some services the address is the key, and what a phone is told can be read by others.
       return { connectors: isFromPhone ? connectors.map(({ url: _, ...told }) => told) : connectors };
     },
-    /** What the user's own are started from. */
-    programFiles: () =>
-      files
-        .load()
-        .filter(({ source, transport }) => source === 'user' && transport === 'stdio')
-        .flatMap(({ command, args }) => [command, ...args].map((word) => resolve(dataRoot, word))),
+    programFiles: files.programFiles,
     configuration: files.view,
     configure: files.configure,
     create,
