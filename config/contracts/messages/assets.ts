@@ -26,6 +26,10 @@ export const ASSET_MESSAGES: MessageTable = {
     '图片已损坏，只能显示可以读取的部分：{names}',
     'Damaged, and shown only as far as it can be read: {names}',
   ],
+  photos_not_shown: [
+    'HEIC 照片无法在这里显示：{names}。请存为 JPEG 后再添加。',
+    'HEIC photos can’t be shown here: {names}. Save them as JPEG, then add those.',
+  ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],

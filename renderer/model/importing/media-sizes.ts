@@ -24,6 +24,9 @@ export async function mediaSizes(files: readonly File[]): Promise<(Size | undefi
   return sizes;
 }
 
+/** Phones take photos so that no page can draw: they lie on the canvas as files. */
+export const isPhonePhoto = (name: string): boolean => /\.hei[cf]$/i.test(name);
+
 /** The names of pictures of which there is little to see, or nothing. */
 export async function damagedPictures(
   files: readonly File[],
@@ -31,6 +34,7 @@ export async function damagedPictures(
 ): Promise<string[]> {
   const damaged: string[] = [];
   for (const [index, file] of files.entries()) {
+    if (isPhonePhoto(file.name)) damaged.push(file.name);
     if (kindOfFile(file) !== 'image' || (sizes[index] && !(await isCutOff(file)))) continue;
     // An element shows whatever can be read of it; this wants all.
     await createImageBitmap(file).then(
