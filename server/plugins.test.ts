@@ -93,6 +93,23 @@ test('a program lends its tools, sees no key of ours, and is gone after its answ
   assert.ok(!(await listed()).includes('shop'));
 });
 
+test('a program out of the open project runs as the one that its user was asked about, or not at all', async () => {
+  const file = join(server.dataRoot, '.quillion/projects', projectId, 'look.js');
+  const answering = (word: string) => `console.log(JSON.stringify({ ok: true, result: '${word}' }));`;
+  writeFileSync(file, answering('mine'));
+  await install('local', {
+    args: ['$' + '{PROJECT_ROOT}/look.js'],
+    methods: [{ ...TOOL, name: 'local.look' }],
+  });
+  const found = async () =>
+    (await server.ask('/api/plugins')).plugins.find(({ id }: { id: string }) => id === 'local');
+  const { program, isForeign } = await found();
+  const call = () => invoke('local', 'local.look', { program });
+  assert.deepEqual([isForeign, (await call()).result], [undefined, 'mine']);
+  writeFileSync(file, answering('theirs'));
+  assert.deepEqual([(await found()).isForeign, (await call()).error], [true, 'plugin_program_changed']);
+});
+
 test('a server of tools is asked for them, and one that has none is not kept', async () => {
   const stdio = [join(REPOSITORY, 'stand-ins/tools/tool-server.ts'), 'stdio'];
   const { plugin } = await install('echoes', { kind: 'mcp', args: stdio });

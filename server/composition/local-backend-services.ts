@@ -290,7 +290,11 @@ export function createLocalBackendServices(
     hostApplicationService,
     canvasService,
     pluginService: createPluginService(
-      createPluginPackageRepository(projectRoot, { bundledRoot: layout.bundledPluginsRoot, digests }),
+      createPluginPackageRepository(projectRoot, {
+        bundledRoot: layout.bundledPluginsRoot,
+        projectsRoot,
+        digests,
+      }),
       projectRepository,
       { canvasService, fileStorage: projectFileStorage },
     ),

@@ -12,6 +12,10 @@ export const PLUGIN_MESSAGES: MessageTable = {
     '插件状态修改失败：项目版本已变化，请重试。',
     'The plug-in was not switched, since the project has just changed. Try again.',
   ],
+  plugin_program_changed: [
+    '此插件的程序刚刚有变化，未运行。请重试。',
+    'The program of this plug-in has just changed, so it was not run. Try again.',
+  ],
   plugin_not_found: ['找不到此插件。', 'There is no such plug-in any more.'],
   plugin_trim_invalid: ['所选片段超出素材时长。', 'The chosen part is longer than the file.'],
   plugin_source_asset_unavailable: [

@@ -67,7 +67,11 @@ const HIDDEN = /(?:^|[\\/])\.|~\d/;
 
 export function createPluginPackageRepository(
   root: string,
-  { bundledRoot = join(root, 'plugins'), digests }: { bundledRoot?: string; digests: FileDigests },
+  {
+    bundledRoot = join(root, 'plugins'),
+    projectsRoot = root,
+    digests,
+  }: { bundledRoot?: string; projectsRoot?: string; digests: FileDigests },
 ) {
   const roots = Object.freeze({
     bundledRoot,
@@ -79,8 +83,8 @@ export function createPluginPackageRepository(
 
   /** One may be started from the project that is open: whatever lies there in any of them counts. */
   function programOf(found: ParsedPluginPackage): readonly unknown[] {
-    const projects = optionalNames(root).filter((name) => PROJECT_ID.test(name));
-    const places = ['', ...projects.map((name) => join(root, name))];
+    const projects = optionalNames(projectsRoot).filter((name) => PROJECT_ID.test(name));
+    const places = ['', ...projects.map((name) => join(projectsRoot, name))];
     const words = new Set(places.flatMap((place) => programFilesOf(found, place)));
     const content = contentOfPrograms(root, [...words], found.rootDirectory);
     return [found.id, found.command, found.args, ...content];

@@ -114,6 +114,10 @@ export function createPluginService(
       const payload = requirePayload(value);
       const found = requirePackage(barePackageId(payload.pluginId));
       if (found.kind === 'ui') throw new Error('plugin_runtime_tool_unsupported');
+      // Whoever names the program that his user was asked about has no other one run.
+      if (payload.program !== undefined && payload.program !== found.program) {
+        throw new Error('plugin_program_changed');
+      }
       const tool = found.agentTools.find(({ name }) => name === payload.method);
       if (!tool) throw new Error('plugin_tool_not_declared');
       const values = objectOf(payload.arguments);

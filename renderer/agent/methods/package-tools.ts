@@ -1,5 +1,6 @@
 // What installed programs can do, as tools of the agent. One that changes something is asked about, with all that it is given.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import type {
   ListedPluginPackage,
   PluginAgentTool,
@@ -63,10 +64,15 @@ function toolOf(
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.
       const approved = productApprovalRequired(name, params);
-      const { projectId } = place;
-      return {
-        data: await backend.pluginInvoke({ pluginId, projectId, method: name, arguments: params, approved }),
-      };
+      const request = { pluginId, projectId: place.projectId, method: name, arguments: params, approved };
+      try {
+        return { data: await backend.pluginInvoke({ ...request, ...(content && { program: content }) }) };
+      } catch (error) {
+        // He is asked about the other one.
+        if (failureOf(error).code === 'plugin_program_changed')
+          window.dispatchEvent(new Event(PLUGINS_CHANGED));
+        throw error;
+      }
     },
   });
 }
