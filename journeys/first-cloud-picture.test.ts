@@ -1,7 +1,8 @@
 // Somebody who has a key of a cloud service gets the first picture from it, by what the window offers alone.
 import assert from 'node:assert/strict';
 import { readFileSync, statSync } from 'node:fs';
-import { after, test } from 'node:test';
+import { after, type TestContext, test } from 'node:test';
+import type { Page } from 'puppeteer-core';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
@@ -12,9 +13,10 @@ import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 
-test('from an empty canvas over the key to the first picture', async (context) => {
+/** A service that makes the same picture of everything, and the application of somebody who has a key of it. */
+async function openSetup(context: TestContext) {
   const picture = readFileSync(media.picture('first.png')).toString('base64');
-  const { baseUrl, seen } = await openTestProvider(context, (_, response) =>
+  const service = await openTestProvider(context, (_, response) =>
     answerJson(response, { data: [{ b64_json: picture }] }),
   );
   const setup = await openApplicationSetup();
@@ -26,11 +28,12 @@ test('from an empty canvas over the key to the first picture', async (context) =
     LC_MESSAGES: 'en_GB.UTF-8',
   });
   const page = await setup.start();
-  const press = (selector: string) => page.locator(selector).click();
+  return { ...service, page, press: (selector: string) => page.locator(selector).click() };
+}
 
-  await press(action('canvas.start.image'));
-  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
-  await page.keyboard.type('a fox in the snow');
+/** From the words for a picture, where there is no model yet. */
+async function addService(page: Page, baseUrl: string): Promise<void> {
+  const press = (selector: string) => page.locator(selector).click();
   await press(action('canvas.image-node.first-model'));
   await press(action('canvas.composer.more-models'));
   await press(action('settings.route.provider'));
@@ -43,6 +46,15 @@ test('from an empty canvas over the key to the first picture', async (context) =
   await takeShot(page, 'first-cloud-key');
   await press(action('settings.route.confirm'));
   await page.waitForSelector('.settings-dialog', { hidden: true });
+}
+
+test('from an empty canvas over the key to the first picture', async (context) => {
+  const { baseUrl, seen, page, press } = await openSetup(context);
+
+  await press(action('canvas.start.image'));
+  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+  await page.keyboard.type('a fox in the snow');
+  await addService(page, baseUrl);
   await press(`${action('canvas.image-node.generate')}:enabled`);
   await page.waitForSelector('.native-canvas-active img');
   await takeShot(page, 'first-cloud-picture');
@@ -62,4 +74,20 @@ test('from an empty canvas over the key to the first picture', async (context) =
   await press('[role="dialog"] button ::-p-text(Redraw)');
   const order = await until(() => seen.find(({ url }) => url.endsWith('/images/edits')), 'the photo');
   assert.ok(order!.body.length < 8_500_000, `${order!.body.length} bytes`);
+});
+
+test('a photo whose card was open when the first model came is redrawn by it', async (context) => {
+  const { baseUrl, seen, page, press } = await openSetup(context);
+  const files = await fileDialog(page, () => press(action('canvas.start.files')));
+  await files.accept([media.picture('photo.png')]);
+  await press('[data-node-id^="import_"] .node-card-header');
+  await press(action('canvas.node.describe'));
+  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+  await addService(page, baseUrl);
+  await press(action('canvas.image-node.more'));
+  await press('[role="menuitem"] ::-p-text(Redraw)');
+  await page.waitForSelector('[role="dialog"] textarea:focus');
+  await page.keyboard.type('as a watercolour');
+  await press('[role="dialog"] button:enabled ::-p-text(Redraw)');
+  await until(() => seen.find(({ url }) => url.endsWith('/images/edits')), 'the photo');
 });

@@ -13,11 +13,12 @@ import { type OfferedTools, offeredImageTools, toolsAtOnce, withOtherModels } fr
 /** What was found last, so that the tools of the next picture stand in their places at once. */
 const lastFound = new WeakMap<object, OfferedTools>();
 
-/** Asked anew when models come or go, or the node chooses another one. */
+/** Asked anew when models come or go, or the node gets another one: its own, or that which was used last. */
 export function useOfferedTools(node: ProjectedNode): { offered: OfferedTools; isReading: boolean } {
   const { editing } = useCanvasCards();
   const [found, setFound] = useState(() => lastFound.get(editing));
   const { mediaRoute, mediaProductSelection, imageActionProducts } = dataOf(node);
+  const { mediaModelId, mediaModelOptions } = useNodeModels(node, 'image');
   const routeOf = () => resolveNodeMediaRoute(node, objectOf(editing.getDocument().settings), 'image');
   // biome-ignore lint/correctness/useExhaustiveDependencies: only these decide about the model
   useEffect(
@@ -31,9 +32,8 @@ export function useOfferedTools(node: ProjectedNode): { offered: OfferedTools; i
         },
         take: setFound,
       }),
-    [editing, mediaRoute, mediaProductSelection, imageActionProducts],
+    [editing, mediaModelId, mediaRoute, mediaProductSelection, imageActionProducts],
   );
-  const { mediaModelOptions } = useNodeModels(node, 'image');
   const offered = useMemo(
     () => found && withOtherModels(found, mediaModelOptions),
     [found, mediaModelOptions],
