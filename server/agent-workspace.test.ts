@@ -447,6 +447,12 @@ test('a program that agents may use isn’t written anew, nor what it loads', as
   assert.equal(away.code, 'WORKSPACE_PATH_PROTECTED');
   assert.deepEqual([await write('tool/notes.md'), await write('words.js')], [undefined, undefined]);
   await remove();
+  // Who has his tool improved switches it off meanwhile.
+  const args = [join(folder, 'tool/letters.js')];
+  await server.ask('/api/connectors', { ...letters, args, methods: [{ name: 'count' }] });
+  assert.equal(await write('tool/letters.js'), 'WORKSPACE_PATH_PROTECTED');
+  await server.ask('/api/connectors/letters/toggle', { enabled: false }, 'PATCH');
+  assert.equal(await write('tool/letters.js'), undefined);
   const above = join(server.dataRoot, 'letters.js');
   writeFileSync(above, '');
   await install(above);

@@ -17,6 +17,7 @@ test('a program among the projects is the same one in any place, whatever lies b
   const content = (place: string) => contentOfPrograms(place, ['shop']);
   const before = content(here);
   assert.equal(before.length, 2);
+  assert.deepEqual(contentOfPrograms(here, ['-c', `node '${here}/shop/index.js'`]), before);
   writeFileSync(library, 'x');
   assert.notDeepEqual(content(here), before);
   cpSync(here, there, { recursive: true });

@@ -7,15 +7,21 @@ import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
 import { isFile, isFolder, isProgram } from './path-facts.ts';
 
+const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
+/** What may be one in the words of a command, also of one for a shell. */
+export const pathsIn = (words: readonly string[]): string[] =>
+  words.flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
+
 /** Interpreters also take a folder, or a name without its ending. */
 const MEANT = ['', '.js', '/index.js', '/__main__.py'];
 
 /** The files below `root` that a program is started with. */
-export const programsAmong = (root: string, words: readonly string[], cwd = root): string[] =>
-  words
-    .map((word) => resolve(cwd, word))
+export function programsAmong(root: string, words: readonly string[], cwd = root): string[] {
+  const paths = new Set(pathsIn(words).map((word) => resolve(cwd, word)));
+  return [...paths]
     .filter((path) => isInside(root, path))
     .flatMap((path) => MEANT.map((end) => path + end).filter(isFile));
+}
 
 const CODE =
   /\.(?:py[cdwz]?|[cm]?[jt]sx?|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so[.\d]*|dll|jar|_?pth)$|^(?:package\.json|pyvenv\.cfg)$/i;

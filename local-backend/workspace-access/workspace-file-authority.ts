@@ -12,6 +12,7 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
+import { pathsIn } from '../files/programs-among.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -74,11 +75,6 @@ function isGone(path: string): boolean {
     return false;
   }
 }
-
-const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
-/** What may be one in the words of a command, also of one for a shell. */
-const pathsIn = (words: readonly string[]): string[] =>
-  words.flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
 
 export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOptions) {
   const { configuration, configurationPath, comfyRoot, protectedRoots = [], isManagedFile } = options;

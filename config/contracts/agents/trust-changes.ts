@@ -139,7 +139,8 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
   'skill.toggle': ({ name, enabled }) => switched(name, enabled),
   'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
   'plugin.toggle': ({ id, enabled }) => switched(id, enabled),
-  'connector.toggle': ({ id, enabled }) => switched(id, enabled),
+  // One that is off is trusted with nothing, and its program may be changed meanwhile.
+  'connector.toggle': ({ id, enabled }) => (enabled === false ? [] : switched(id, enabled)),
 };
 
 const toolInWords = ({ name, description, inputSchema }: JsonObject) =>

@@ -160,8 +160,8 @@ export const WORKSPACE_ACCESS_WORDS: MessageTable = {
   workspace_path_root_moved: ['不能移动根目录', 'The main folder can’t be moved'],
   workspace_path_root_removed: ['不能删除根目录', 'The main folder can’t be deleted'],
   workspace_program_in_use: [
-    '这里的程序已获准供 Agent 使用。请先移除使用它的插件、连接器或模型程序，修改后再重新添加。',
-    'A program that agents may use lies here. Remove its plug-in, connector or model program first, change it, and add it anew.',
+    '这里的程序已获准供 Agent 使用。请先关闭使用它的连接器，或移除使用它的插件或模型程序；修改后再开启或重新添加。',
+    'A program that agents may use lies here. Switch off its connector, or remove its plug-in or model program, change it, and then switch it on or add it anew.',
   ],
   workspace_place_protected: ['该目录受保护，禁止访问', 'This folder is protected'],
   workspace_protected_moved: [
