@@ -18,7 +18,7 @@ test('a window doesn’t close on files that were dropped and are still being lo
 });
 
 test('who brings a phone’s photo that can’t be shown reads what to do about it', async () => {
-  const placement = { nodeId: 'import_1', assetId: 'asset:1' };
+  const placement = { nodeId: 'import_1', assetId: 'asset:1', sha256: 'a1', size: 1, reused: false };
   await tellImport(
     1,
     async () => ({ placements: [placement], refused: [] }),
