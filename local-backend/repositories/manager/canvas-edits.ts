@@ -32,6 +32,7 @@ import {
 import { MEDIA } from '../../../config/contracts/node-data/media.ts';
 import { SHOWN } from '../../../config/contracts/node-data/shown.ts';
 import type {
+  CanonicalPatchRequest,
   ProjectSnapshot,
   StoreWriteResult,
   WriteRefusal,
@@ -41,7 +42,7 @@ import { requireSnapshot } from '../canvases/snapshots.ts';
 import { noteOtherWriter } from '../projects/other-writers.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { writesForNewTexts } from '../texts/canvas-text-documents.ts';
-import { basisHolds, changesPresentationOnly, transact } from '../writes/transact.ts';
+import { basisHolds, changesPresentationOnly, documentToOpen, transact } from '../writes/transact.ts';
 import { openProject } from './open-project.ts';
 
 const EDITS = {
@@ -97,7 +98,9 @@ export function editCanvas(
     const { revision, updatedAt } = current;
     return { ok: true, projectId, revision, document: before, updatedAt, idempotent: true, ...result };
   }
-  const document = settledCanvas({ ...edited, lastModified: Date.now() }, before);
+  const opened =
+    name === 'patch' ? documentToOpen(view, request as unknown as CanonicalPatchRequest) : undefined;
+  const document = opened ?? settledCanvas({ ...edited, lastModified: Date.now() }, before);
   store.documents.keep(document, before);
   const canvasUpdate = buildCanvasDelta(before, document);
   const answer = transact(view, {

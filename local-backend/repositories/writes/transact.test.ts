@@ -153,6 +153,47 @@ test('a canvas that is opened can still be redone, although its texts get names 
   assert.equal(redone.ok && redone.document.nodes[0]!.data.text, 'rain');
 });
 
+test('who opens a canvas only names it, and writes over nothing that others have done there', (t) => {
+  const ways = [
+    canonicalPatch,
+    (store: ProjectStore, request: Parameters<typeof canonicalPatch>[1]) =>
+      editCanvas(store, { edit: 'patch', request: { ...request } }, () => {}),
+  ];
+  for (const way of ways) {
+    const store = openTestProject(t, canvas(textNode('a')));
+    const other = addCanvas(store, 'b');
+    canonicalPatch(other, { expectedRevision: 2, patch: [set('/nodes/-', textNode('far'))] });
+    const known = canvasRevision(store, 'b');
+    const open = (canvasId: string, expectedCanvasRevision = canvasRevision(store, canvasId)) =>
+      way(store, {
+        expectedRevision: readSnapshot(store)!.revision,
+        patch: [set('/canonicalCanvasId', canvasId)],
+        action: 'canvas.open',
+        payload: { expectedCanvasRevision },
+      });
+    canonicalPatch(other, { expectedRevision: 3, patch: [set('/nodes/0/data/text', 'rain')] });
+    assert.equal(open('b', known).ok, false, 'it was written since');
+
+    const opened = open('b');
+    assert.ok(opened.ok);
+    const { text, backingDocumentId } = opened.document.nodes[0]!.data;
+    assert.deepEqual([opened.document.canonicalCanvasId, text], ['b', 'rain']);
+    assert.match(String(backingDocumentId), /^text-canvas:/);
+    assert.equal(canvasHistoryState(store).pastCount, 2);
+
+    assert.equal(open('film').ok, true);
+    assert.deepEqual(
+      readSnapshot(store)!.document.nodes.map(({ id }) => id),
+      ['a'],
+    );
+    const revision = canvasRevision(store, 'b');
+    const again = open('b');
+    assert.equal(again.ok && again.document, opened.document, 'the very document that is stored');
+    assert.equal(canvasRevision(store, 'b'), revision);
+    assert.throws(() => open('gone', 1), /canvas_not_found/);
+  }
+});
+
 test('refused writes leave everything as it was', (t) => {
   const store = openTestProject(t);
   const before = contentsOf(store);

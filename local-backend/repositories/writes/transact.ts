@@ -1,5 +1,5 @@
 // Writes of whole canvas documents, and of patches to them.
-import { portableProjectDocument } from '../../../config/canvas-model/document/canonical-document.ts';
+import { projectLastingDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { patchWithoutValidation } from '../../../config/canvas-model/document/canonical-patch.ts';
 import {
   buildCanvasDelta,
@@ -11,13 +11,14 @@ import {
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { settledCanvas } from '../../../config/canvas-model/document/settled-canvas.ts';
 import { onlyNotesWork } from '../../../config/canvas-model/document/work-notes.ts';
+import { keepIdentities } from '../../../config/canvas-model/merge/kept-identities.ts';
 import {
   isGeneratedOutputAuditAction,
   PLUGIN_CARDS_UPDATED,
   TOOL_SETTINGS_KEPT,
 } from '../../../config/contracts/audit-actions.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { equalJson, isObject, isText, objectOf } from '../../../config/contracts/json-values.ts';
+import { equalJson, isObject, isSameText, isText, objectOf } from '../../../config/contracts/json-values.ts';
 import type {
   CanonicalPatchAnswer,
   CanonicalPatchRequest,
@@ -39,7 +40,7 @@ import {
 } from '../canvases/canvas-snapshots.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
-import { requireCanonicalForm } from '../database/canonical-form.ts';
+import { lastingForm, requireCanonicalForm } from '../database/canonical-form.ts';
 import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
 import { isPluginEnabled } from '../plugins/plugin-states.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -126,11 +127,19 @@ export function transact(
 
 export function canonicalPatch(store: ProjectStore, request: CanonicalPatchRequest): CanonicalPatchAnswer {
   const { patch, action, payload, expectedRevision, expectedCanvasDocumentHash } = request;
+  const write = {
+    expectedRevision,
+    expectedCanvasDocumentHash,
+    action: action || 'project.patch',
+    summary: request.summary || 'canonical patch',
+    payload: { ...payload, patch },
+  };
+  const told = (answer: StoreWriteResult | RevisionConflict): CanonicalPatchAnswer =>
+    answer.ok ? { ...answer, canonicalPatch: structuredClone(patch) } : answer;
+  const opened = documentToOpen(store, request);
+  if (opened) return told(transact(store, { ...write, document: opened }));
+
   const current = requireSnapshot(store);
-  const only = Array.isArray(patch) && patch.length === 1 ? patch[0] : undefined;
-  const wholeDocument = only?.path === '' ? only.value : undefined;
-  const target = canvasOpenSnapshot(store, wholeDocument, action, payload);
-  if (target && isStaleTarget(target, expectedRevision, payload)) return targetConflict(target);
   const before = current.stored.document;
   if (
     !basisHolds(store, current, { expectedRevision, expectedCanvasDocumentHash, document: before, action })
@@ -140,17 +149,32 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
 
   const document = settledCanvas(patchWithoutValidation(before, patch), before);
   store.documents.keep(document, before);
-  const answer = transact(store, {
-    expectedRevision,
-    expectedCanvasDocumentHash,
-    document,
-    action: action || 'project.patch',
-    summary: request.summary || 'canonical patch',
-    payload: { ...payload, patch },
-    transientPresentation: changesPresentationOnly(before, document, buildCanvasDelta(before, document)),
-    textDocumentWrites: writesForNewTexts(store, before, document, changedNodes(before, document)),
-  });
-  return answer.ok ? { ...answer, canonicalPatch: structuredClone(patch) } : answer;
+  return told(
+    transact(store, {
+      ...write,
+      document,
+      transientPresentation: changesPresentationOnly(before, document, buildCanvasDelta(before, document)),
+      textDocumentWrites: writesForNewTexts(store, before, document, changedNodes(before, document)),
+    }),
+  );
+}
+
+/**
+ * Who opens a canvas names it, and sends nothing of what is on it: the store has that, and knows what opening makes of it.
+ * Answers the very document that is stored when that is nothing new, and nothing for any other patch.
+ */
+export function documentToOpen(
+  store: ProjectStore,
+  { patch, action, payload }: Pick<CanonicalPatchRequest, 'patch' | 'action' | 'payload'>,
+): CanvasDocument | undefined {
+  const only = Array.isArray(patch) && patch.length === 1 ? patch[0] : undefined;
+  if (only?.path !== '/canonicalCanvasId') return undefined;
+  const target = canvasOpenSnapshot(store, { canonicalCanvasId: only.value }, action, payload);
+  if (!target) return undefined;
+  const stored = target.document;
+  const isSwitch = stored.canonicalCanvasId !== currentCanvasId(store);
+  const opened = keepIdentities(isSwitch ? asOpened(store, stored) : withMediaNow(store, stored), [stored]);
+  return isSameText(opened, stored) ? stored : lastingForm(store, opened, stored);
 }
 
 /** A patch leaves the other nodes the same objects. */
@@ -172,11 +196,11 @@ export function canvasOpenSnapshot(
   }
   const canvasId = isObject(document) && document.canonicalCanvasId;
   if (typeof canvasId !== 'string' || canvasId === '') throw new Error('canvas_open_identity_required');
-  const { revision, document: stored, updatedAt } = requireSnapshot(scopedCanvasStore(store, canvasId));
+  const { revision, stored, updatedAt } = requireSnapshot(scopedCanvasStore(store, canvasId));
   return {
     projectId: store.projectId,
     revision,
-    document: stored,
+    document: stored.document,
     updatedAt,
     canvasRevision: canvasRevision(store, canvasId),
   };
@@ -271,15 +295,17 @@ function isMereActivation(
   stored: CanvasDocument,
 ): boolean {
   if (transaction.textDocumentWrites?.length || transaction.pluginStorageCopies?.length) return false;
-  const content = ({ lastModified: _, ...rest }: CanvasDocument) => JSON.stringify(rest);
-  return content(document) === content(portableProjectDocument(stored));
+  const content = ({ lastModified: _, ...rest }: CanvasDocument) => rest;
+  return isSameText(content(document), content(projectLastingDocument(stored).document));
 }
 
 /** What opening makes of a canvas: its texts get names of their own, and its media show where they are now. */
 function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument {
-  const shown = withCurrentMedia(document, readCanvasAssets(store, referencedIn(document)));
-  return namespaceCanvasTextDocuments(shown, document.canonicalCanvasId!);
+  return namespaceCanvasTextDocuments(withMediaNow(store, document), document.canonicalCanvasId!);
 }
+
+const withMediaNow = (store: ProjectStore, document: CanvasDocument): CanvasDocument =>
+  withCurrentMedia(document, readCanvasAssets(store, referencedIn(document)));
 
 /**
  * Whether a write only notes what cards have measured or made, or opens, closes or switches the tool panel of one node. Judged

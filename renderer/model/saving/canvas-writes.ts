@@ -227,13 +227,15 @@ export function createCanvasWrites(options: CanvasWritesOptions): CanvasWrites {
         const isNamed = Number.isSafeInteger(named);
         if (isNamed)
           target = { ...target, expectedCanvasRevision: Math.min(named as number, stored.revision) };
-        // Only a write that is bound to no canvas makes the one that it names the active one.
-        const scope = isNamed ? {} : { canvasId };
+        // Only a write that is bound to no canvas makes the one that it names the active one. What is on that the store
+        // knows: of a large canvas it would take seconds to read that again, in which nobody else gets an answer.
+        const opening = isNamed
+          ? { patch: [{ op: 'add' as const, path: '/canonicalCanvasId', value: canvasId }] }
+          : { canvasId, patch: [{ op: 'replace' as const, path: '', value: stored.document }] };
         const answer = await backend.projectCanonicalPatch({
           projectId,
-          ...scope,
+          ...opening,
           expectedRevision,
-          patch: [{ op: 'replace', path: '', value: stored.document }],
           ...intent,
           payload: target,
         });
