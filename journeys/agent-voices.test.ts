@@ -203,4 +203,15 @@ test('a dialogue is written, spoken by its roles, and mended', async () => {
   await sees('It is mended.');
   assert.deepEqual(resultOf('mend').spokenLineIds, ['two']);
   assert.equal(speech.requests().at(-1)!.text, 'evening');
+
+  // By a script without them, lines that were spoken would be gone.
+  const { basis: expectedBasis } = resultOf('mend');
+  const shorter = { ...document, lines: document.lines.slice(0, 1) };
+  endpoint.play(toolCall('audio.dialogue.save', { ...target, expectedBasis, document: shorter }, 'shorter'));
+  await sayInChat(page, '对白说了什么？');
+  const question = await page.waitForSelector('.chat-approval');
+  assert.match(await question!.evaluate((shown) => shown.textContent), /确认删除 1 项.*Good morning to you/);
+  await page.locator('.chat-approval ::-p-text(不通过)').click();
+  await page.waitForSelector('.chat-approval', { hidden: true });
+  assert.ok((await nodesOf(page)).some(({ title, data }) => /to you/.test(`${title} ${data.title}`)));
 });

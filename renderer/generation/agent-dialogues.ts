@@ -17,6 +17,7 @@ import { getLocalBackend } from '../backend/local-backend.ts';
 import type { DialogueClipTake, DialogueTake, DialogueTarget } from '../dialogue/draft/dialogue-take.ts';
 import { repairDialogueTake } from '../dialogue/speech/repair-take.ts';
 import { synthesizeDialogueLines } from '../dialogue/speech/synthesize-lines.ts';
+import { withDialogueGroup } from '../dialogue/storage/grouped-dialogue.ts';
 import { isSpokenAlike } from '../dialogue/storage/line-takes.ts';
 import { readProjectAudioTake } from '../dialogue/storage/project-audio.ts';
 import { persistDialogueTake } from '../dialogue/storage/stored-takes.ts';
@@ -75,6 +76,15 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
     async read(nodeId) {
       const { basis, script } = await open(nodeId);
       return { basis, ...(script && { script }) };
+    },
+    async lostTo(nodeId, draft) {
+      const { document } = (await getLocalBackend(scope).projectOpen(scope)) ?? {};
+      if (!document || !nodesById(document).has(nodeId)) return [];
+      const left = nodesById(withDialogueGroup(document, nodeId, { draft, sounds: new Map() }));
+      // Of a line that nobody has spoken yet there is only the script, which is written anew.
+      const isHeldByScript = (node: CanvasNode) =>
+        dataOf(node).audioDialogueTake && !currentProjectMediaAssetId(node);
+      return document.nodes.filter((node) => !(left.has(node.id) || isHeldByScript(node)));
     },
     async write(nodeId, order) {
       const opened = await open(nodeId);

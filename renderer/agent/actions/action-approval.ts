@@ -122,7 +122,7 @@ export async function askUser(
     const waits = askWithinMs
       ? AbortSignal.any([call.signal, AbortSignal.timeout(askWithinMs)])
       : call.signal;
-    const isDeletion = productDeletionRequired(method, params);
+    const isDeletion = shown.deletes === true || productDeletionRequired(method, params);
     const question = {
       ...{ actionId, callId, method, files, mayAllowForGood, isDeletion },
       targets: targets.map(({ title, ...target }) => ({ ...target, title: withVisibleOrder(title) })),

@@ -63,6 +63,8 @@ export interface MethodPreview {
   readonly intent?: CanvasIntent;
   /** The targets that are files of this machine, with their folders. */
   readonly files?: readonly RemovedFile[];
+  /** The targets would be deleted, though the call doesn't say so. */
+  readonly deletes?: true;
   /** Of what it was looked up on: the user agrees to nothing else. */
   readonly documentHash?: string;
   /** Once that has changed the user is asked again, about what it is now. */

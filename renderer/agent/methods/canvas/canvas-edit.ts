@@ -2,7 +2,7 @@
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
-import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
+import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { isText, objectOf } from '../../../../config/contracts/json-values.ts';
 import {
   closed,
@@ -18,7 +18,7 @@ import {
   where,
 } from '../../../../config/contracts/schema.ts';
 import { mediaKindOfNode } from '../../../model-routes/media-routes.ts';
-import type { MethodCall } from '../agent-method.ts';
+import type { ApprovalTarget, MethodCall } from '../agent-method.ts';
 import { costlierCards } from '../media/dearer-cards.ts';
 import { mediaBindingFor } from '../media/media-binding.ts';
 import { sentKind } from '../media/sent-media.ts';
@@ -98,16 +98,18 @@ function targetsOf(before: CanvasDocument, after: CanvasDocument, changes: Canva
   };
   const goes = removedNodeIds.length > 0 || cut.length > 0;
   const ids = goes ? removedNodeIds : updatedNodeIds.filter(isMoved);
-  const nameOf = (id: string) => {
+  const targetOf = (id: string): ApprovalTarget => {
     const node = goes && old.get(id);
-    return node ? titleWithWords(node) : titleOf(id);
+    return node ? goneCard(node) : { id, title: titleOf(id) };
   };
-  const mediumOf = (id: string) => {
-    const node = goes && old.get(id);
-    const assetId = node && currentProjectMediaAssetId(node);
-    return assetId ? { medium: { assetId, kind: sentKind(mediaKindOfNode(node)) } } : {};
-  };
-  return [...ids.map((id) => ({ id, title: nameOf(id), ...mediumOf(id) })), ...cut];
+  return [...ids.map(targetOf), ...cut];
+}
+
+/** As its user is asked whether it may go. */
+export function goneCard(node: CanvasNode): ApprovalTarget {
+  const assetId = currentProjectMediaAssetId(node);
+  const medium = assetId && { medium: { assetId, kind: sentKind(mediaKindOfNode(node)) } };
+  return { id: node.id, title: titleWithWords(node), ...medium };
 }
 
 export const canvasEdit = ownMethod({

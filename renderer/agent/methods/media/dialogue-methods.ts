@@ -16,6 +16,7 @@ import {
   textUpTo,
 } from '../../../../config/contracts/schema.ts';
 import type { AgentMethod, MethodCall, MethodResult } from '../agent-method.ts';
+import { goneCard } from '../canvas/canvas-edit.ts';
 import { ownMethod } from '../method-rows.ts';
 import type { DialogueOrder, DialogueWork } from './dialogue-work.ts';
 import { refuse } from './planned-card.ts';
@@ -41,11 +42,22 @@ const dialogue = <const Taken extends Members>(
   description: string,
   own: Taken,
   orderOf: (params: RecordOf<Taken>, isTrial: boolean) => Partial<DialogueOrder>,
-): AgentMethod =>
-  ownMethod<RecordOf<Taken> & RecordOf<typeof TARGET>>({
+): AgentMethod => {
+  type Params = RecordOf<Taken> & RecordOf<typeof TARGET>;
+  async function lostTo(params: Params, call: MethodCall) {
+    const { script } = orderOf(params, params.validateOnly === true);
+    return script && !params.validateOnly ? workOf(call).lostTo(params.sourceNodeId, script) : [];
+  }
+  return ownMethod<Params>({
     method: `audio.dialogue.${name}`,
     description: `${description} ${BASIS}`,
     parameters: closed({ ...TARGET, ...own }) as never,
+    // What is wrong with it is told by the call itself.
+    isAskedHere: async (params, call) => (await lostTo(params as Params, call).catch(() => [])).length > 0,
+    async preview(params, call) {
+      const targets = (await lostTo(params, call)).map(goneCard);
+      return { data: { status: 'validation_only' }, targets, deletes: true };
+    },
     async execute(params, call): Promise<MethodResult> {
       const work = workOf(call);
       const { sourceNodeId, expectedBasis, validateOnly = false } = params;
@@ -58,6 +70,7 @@ const dialogue = <const Taken extends Members>(
       return { data: await work.write(sourceNodeId, { ...order, expectedBasis, actionId, signal }) };
     },
   });
+};
 
 export const DIALOGUE_METHODS = [
   dialogue(

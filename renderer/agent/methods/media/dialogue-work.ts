@@ -1,4 +1,5 @@
 // What the workspace does with a dialogue of several voices, in the same way as when a person dubs it.
+import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import type { AudioDialogueDraft } from '../../../../config/contracts/media/dialogue-draft.ts';
 
@@ -24,6 +25,8 @@ export interface DialogueOrder {
 export interface DialogueWork {
   /** The script as it stands, and by what another writer's would be noticed. */
   read(nodeId: string): Promise<{ readonly basis: string; readonly script?: AudioDialogueDraft }>;
+  /** Cards that would go with their sounds or texts once this is the script. */
+  lostTo(nodeId: string, script: AudioDialogueDraft): Promise<readonly CanvasNode[]>;
   /** Answers what there is now, with the proof of the change. */
   write(nodeId: string, order: DialogueOrder): Promise<JsonObject>;
 }
