@@ -97,10 +97,10 @@ test('each model keeps what was set for it, and a saved provider answers the age
 test('whoever knows only the name of his service and has its key chooses one of its models, and saves', async () => {
   const { models, editor, sent } = await setUp({
     probeAgentProvider: async () => ({
-      models: ['one'],
+      models: ['one', 'two'],
       modelMetadata: {},
       reasoningEfforts: ['low'],
-      modelCount: 1,
+      modelCount: 2,
     }),
   });
   models.addCloudProvider();
@@ -112,10 +112,22 @@ test('whoever knows only the name of his service and has its key chooses one of 
   name(first!.label);
   assert.equal(editor().cloudBaseUrl, 'https://mine.example');
   await models.save();
-  assert.deepEqual([sent.length, editor().providerModels], [0, ['one']]);
+  assert.deepEqual([sent.length, editor().providerModels], [0, ['one', 'two']]);
   models.selectProviderModel('one');
   await models.save();
   assert.equal(sent[0]?.model, 'one');
+});
+
+test('the only model of a server is taken without a choice', async () => {
+  const { models, editor, sent } = await setUp({
+    probeAgentProvider: async () => ({ models: ['one'], modelMetadata: {}, reasoningEfforts: ['low'] }),
+  });
+  models.addLocalProvider();
+  models.edit((form) => ({ ...form, cloudBaseUrl: 'localhost:11434/v1' }));
+  await models.probeCloudProvider();
+  assert.equal(editor().cloudLlmModel, 'one');
+  await models.save();
+  assert.partialDeepStrictEqual(sent[0], { model: 'one', enabledModels: ['one'] });
 });
 
 test('a value that is changed in the text of a provider is the one that is saved', async () => {

@@ -197,15 +197,21 @@ export function createLanguageModels(settings: SettingsController) {
         const found = objectOf(await backend.probeAgentProvider(asked));
         if (form !== forms) return;
         edit((current) => withFoundModels(current, found as unknown as FoundModels));
+        const models = listOf(found.models);
+        // Where there is only one, nobody has to choose.
+        const only = !editor.cloudLlmModel && models.length === 1 ? textOf(models[0]) : '';
+        if (only) edit((current) => (current.cloudLlmModel ? current : selectProviderModel(current, only)));
+        const tried = editor.cloudLlmModel || only;
+        const isPresent = found.modelPresent || only !== '';
         // Some show their list to anybody: only a word of the model proves the key.
-        if (found.modelPresent && backend.offers('probeAgentProviderModel')) {
-          await backend.probeAgentProviderModel(asked);
+        if (isPresent && backend.offers('probeAgentProviderModel')) {
+          await backend.probeAgentProviderModel({ ...asked, model: tried });
         }
         if (form !== forms) return;
-        const count = Number(found.modelCount ?? listOf(found.models).length);
-        if (!editor.cloudLlmModel && count > 0) {
+        const count = Number(found.modelCount ?? models.length);
+        if (!tried && count > 0) {
           say('已获取模型列表（共 {count} 个模型），请选择后保存。', { count });
-        } else if (found.modelPresent) {
+        } else if (isPresent) {
           say('连接成功，目标模型可用（共 {count} 个模型）。', { count });
         } else {
           say('连接成功，但未找到目标模型（共 {count} 个模型）。', { count });
