@@ -74,8 +74,10 @@ export function AgentActivityGroup({ activities, failures, requestId, projectId 
   const isDetour = !hasFailed && activities.every(({ status }) => status === 'error');
   const { text, values } = summarizeActivityGroup(activities, failures);
   const state = isRunning ? '正在运行' : hasFailed ? '部分未完成' : '已完成';
+  const phrases: readonly unknown[] = [text, ...Object.values(values)];
+  const namesFailure = failures.some((failure) => phrases.includes(activityPhrase(failure)));
   // Nothing is done while a word is waited for; the summary says so itself.
-  const isTold = !isRunning && (isWaiting || isDetour || activities.length === 1);
+  const isTold = !isRunning && (isWaiting || isDetour || namesFailure || activities.length === 1);
   const only = isWaiting
     ? 'waiting'
     : isDetour
