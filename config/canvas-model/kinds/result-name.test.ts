@@ -14,6 +14,7 @@ test('a result is called as its card, or by the words that it was made from', ()
     ],
     ['image', { title: 'mine', prompt: 'a fox' }, 'mine'],
     ['image', {}, ''],
+    ['text', { text: '# Speech for **Anna**\nDear Anna' }, 'Speech for Anna'],
     [
       'audio',
       { title: 'Hello.', text: 'Good day.', generationRecipe: { data: { text: 'Hello.' } } },

@@ -5,6 +5,7 @@ import { objectOf, textOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
 import { mediaKind } from './media-references.ts';
 import { nodeTypeLabel } from './node-catalog.ts';
+import { textBlocks, withoutMarks } from './text-headings.ts';
 
 const MAX_WORDS = 24;
 const RUN_FILE = /(?:^generated-|_\d{5}_?\.\w{2,5}$)/;
@@ -40,6 +41,9 @@ export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNo
 
 function wordsOf(source: Pick<CanvasNode, 'data'>): string {
   const { prompt = '', text = '' } = dataOf(source);
-  const [words = ''] = (prompt.trim() || text.trim()).split('\n', 1);
+  const [line = ''] = (prompt.trim() || text.trim()).split('\n', 1);
+  const [heading] = textBlocks(line);
+  // The marks of headings and strong words are none of them.
+  const words = withoutMarks(heading?.text ?? '');
   return words.length > MAX_WORDS ? `${words.slice(0, MAX_WORDS).trim()}…` : words;
 }
