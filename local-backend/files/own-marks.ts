@@ -129,11 +129,12 @@ export function forgetMarksWithin(root: string): void {
 
 /** What is own within a folder is so in its next place, and nothing else there. */
 export function carryMarksWithin(root: string, next: string): void {
-  for (const { kind, place, folder } of marksWithin(root)) {
-    const target = join(next, relative(root, place));
+  const own = marksWithin(root).map(({ kind, place, folder }) => {
     const names = optionalNames(folder).filter((name) => name !== PLACE);
-    keepFirst(ownMarksFolder(kind, target), target, names);
-  }
+    return { kind, target: join(next, relative(root, place)), names };
+  });
+  forgetMarksWithin(next);
+  for (const { kind, target, names } of own) keepFirst(ownMarksFolder(kind, target), target, names);
 }
 
 /** In which the marks of a place say which one it is. */

@@ -2,7 +2,7 @@
 // another one under the same name: it is known by its code, wherever that lies by now.
 import { hash } from 'node:crypto';
 import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
 import { isFile, isFolder, isProgram } from './path-facts.ts';
@@ -11,6 +11,12 @@ const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
 /** What may be one in the words of a command, also of one for a shell. */
 export const pathsIn = (words: readonly string[]): string[] =>
   words.flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
+
+/** By its place among them, which stays the same when the projects move. */
+export const placeAmong = (root: string, word: string): string =>
+  isAbsolute(word) && isInside(root, word)
+    ? `\${PROJECT_ROOT}${resolve(word).slice(resolve(root).length)}`
+    : word;
 
 /** Interpreters also take a folder, or a name without its ending. */
 const MEANT = ['', '.js', '/index.js', '/__main__.py'];

@@ -3,6 +3,11 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } f
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import type { StdioRuntime } from '../../../config/contracts/models/adapter-manifest.ts';
+import { openTestHome } from '../../files/test-home.ts';
+import { isFolderKnown } from '../../repositories/projects/known-folder.ts';
+import { openOwnProjects } from '../../repositories/projects/own-projects.ts';
+import { relocateProjectStorage } from '../../repositories/relocation/storage-relocation.ts';
 import { createModelAdapterRegistry } from './adapter-registry.ts';
 import { createAdapterResources } from './adapter-resources.ts';
 
@@ -144,4 +149,28 @@ test('a model’s program that lies among the projects is read again once it is 
   }
   writeFileSync(join(folder, 'notes.txt'), 'Nobody runs this');
   assert.equal(read().unread, undefined);
+});
+
+test('a model’s program that lies among the projects goes with them when they move, and is asked about no more', (context) => {
+  using _home = openTestHome();
+  const { registry, declare, ...folders } = open(context);
+  const first = resolve(registry.adapterRoot, '../..');
+  const second = `${first}-moved`;
+  assert.ok(isFolderKnown(first));
+  openOwnProjects(first);
+  const script = join(first, 'wrapper.py');
+  writeFileSync(script, 'print(1)');
+  declare('one', { runtime: { transport: 'stdio-json', command: process.execPath, args: [script] } });
+  registry.noteOwn(registry.adapters().accepted.find(({ id }) => id === 'one')!);
+  cpSync(first, second, { recursive: true });
+  relocateProjectStorage(second, first, second);
+  assert.ok(isFolderKnown(second));
+  const moved = () =>
+    createModelAdapterRegistry(second, createAdapterResources(folders), () => undefined)
+      .adapters()
+      .accepted.find(({ id }) => id === 'one')!;
+  const { runtime, unread } = moved();
+  assert.deepEqual([(runtime as StdioRuntime).args, unread], [[join(second, 'wrapper.py')], undefined]);
+  writeFileSync(join(second, 'wrapper.py'), 'print(2)');
+  assert.ok(moved().unread);
 });

@@ -2,7 +2,7 @@
 import { hash } from 'node:crypto';
 import { existsSync, mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { isNonBlank } from '../../../config/contracts/json-values.ts';
+import { isNonBlank, isText } from '../../../config/contracts/json-values.ts';
 import type {
   AdapterCompatibility,
   ModelFamilyFacts,
@@ -16,7 +16,7 @@ import type {
 import type { ModelCatalogEntry } from '../../../config/contracts/models/catalog-entry.ts';
 import { openOwnMarks } from '../../files/own-marks.ts';
 import { realPathOf, smallTextOf } from '../../files/path-facts.ts';
-import { contentOfPrograms, programsAmong } from '../../files/programs-among.ts';
+import { contentOfPrograms, placeAmong, programsAmong } from '../../files/programs-among.ts';
 import { requireReadProgram } from '../unread-program.ts';
 import { readAdapterDeclarations } from './adapter-manifest.ts';
 import type { AdapterResources } from './adapter-resources.ts';
@@ -60,8 +60,10 @@ export function createModelAdapterRegistry(
     runtime.transport === 'stdio-json' ? [runtime.command, ...runtime.args] : [];
   const placeOf = (runtime: AdapterRuntime) => ('cwd' in runtime ? runtime.cwd : undefined);
   const markOf = ({ runtime }: AdapterManifest): string => {
-    const content = contentOfPrograms(resolve(projectRoot), wordsOf(runtime), placeOf(runtime));
-    return hash('sha256', JSON.stringify(content.length > 0 ? [runtime, content] : runtime));
+    const root = resolve(projectRoot);
+    const content = contentOfPrograms(root, wordsOf(runtime), placeOf(runtime));
+    const placed = (_: string, value: unknown) => (isText(value) ? placeAmong(root, value) : value);
+    return hash('sha256', JSON.stringify(content.length > 0 ? [runtime, content] : runtime, placed));
   };
   const ownPrograms = openOwnMarks('own-adapters', adapterRoot, () => readOwn().accepted.map(markOf));
 

@@ -59,6 +59,10 @@ test('what was changed in a projects folder, or put there by others, stays off w
     cpSync(from, to, { recursive: true });
     assert.deepEqual(open(to, ['hammer', 'saw']), [true, false]);
   }
+  // A stick may get its former letter again.
+  rmSync(first, { recursive: true });
+  cpSync(third, first, { recursive: true });
+  assert.deepEqual(open(first, ['hammer', 'saw']), [true, false]);
   // All in it is his own by now.
   takeFolderAsOwn(third);
   assert.deepEqual(open(third, ['hammer', 'saw']), [true, true]);

@@ -30,24 +30,21 @@ export function signFolder(projectsRoot: string): void {
 
 /** At the very first start nobody has kept marks of it yet: all that is there is its user's. An empty one begins anew. */
 export function isFolderKnown(projectsRoot: string): boolean {
-  if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) {
-    followMove(projectsRoot);
-    return true;
-  }
-  if (optionalNames(projectsRoot).length === 0) takeFolderAsOwn(projectsRoot);
-  const sign = signFor(projectsRoot);
-  return sign === undefined || optionalBytes(signFile(projectsRoot))?.toString() === sign;
-}
-
-/** What was changed in a folder, or put into it, by others doesn't become its user's own by moving it. */
-function followMove(projectsRoot: string): void {
   const sign = optionalBytes(signFile(projectsRoot))?.toString();
+  if (sign !== undefined && sign === signFor(projectsRoot)) return true;
   const former = markedPlaces(OWN_PROJECTS).find(
     ({ place }) => sign !== undefined && signFor(place) === sign,
   );
-  if (!former) return;
-  carryMarksWithin(former.place, projectsRoot);
-  signFolder(projectsRoot);
+  if (former) {
+    // It has moved, as a stick does from one letter to another: what others have put into it doesn't become its user's own by that.
+    carryMarksWithin(former.place, projectsRoot);
+    signFolder(projectsRoot);
+    return true;
+  }
+  if (!existsSync(ownMarksFolder(OWN_PROJECTS, projectsRoot))) return true;
+  if (optionalNames(projectsRoot).length > 0) return signFor(projectsRoot) === undefined;
+  takeFolderAsOwn(projectsRoot);
+  return true;
 }
 
 /** Before anything in it is opened. */

@@ -4,7 +4,11 @@ import { join } from 'node:path';
 import { messageOf } from '../../../config/contracts/failure.ts';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { objectOf, parsedJson } from '../../../config/contracts/json-values.ts';
+import { replacePrivateFileSync } from '../../files/atomic-file.ts';
 import { isAccessError } from '../../files/error-code.ts';
+import { optionalNames } from '../../files/optional-file.ts';
+import { isFile } from '../../files/path-facts.ts';
+import { rewritePathsInJson } from '../../files/project-paths.ts';
 import { openProjectDatabase } from '../database/database-image.ts';
 import { DELETION_RECEIPT } from '../manager/deleted-projects.ts';
 import { lastTitle } from '../projects/project-sidecar.ts';
@@ -44,8 +48,24 @@ export const relocateProjectStorage: ProjectStorageRelocator = (staging, sourceR
   for (const { storage, projectId } of deletedProjects(join(staging, '_deleted'))) {
     relocate(storage, projectId);
   }
+  for (const file of programSettings(join(staging, '.quillion'))) {
+    const before = readFileSync(file);
+    // A damaged one goes along as it is.
+    if (parsedJson(before.toString()) === undefined) continue;
+    const after = rewritePathsInJson(before, sourceRoot, targetRoot, '', '');
+    if (after !== before) replacePrivateFileSync(file, after);
+  }
   return damaged;
 };
+
+/** They name the programs of models and plug-ins, which often lie among the projects. */
+function programSettings(own: string): string[] {
+  const [adapters, plugins] = [join(own, 'model-adapters'), join(own, 'plugins')];
+  return [
+    ...optionalNames(adapters).map((name) => join(adapters, name)),
+    ...optionalNames(plugins).map((name) => join(plugins, name, 'manifest.json')),
+  ].filter((file) => file.endsWith('.json') && isFile(file));
+}
 
 /** Loads the database engine first: where that fails, nothing has been touched. */
 export function prepareProjectStorageRelocator(): ProjectStorageRelocator {

@@ -27,7 +27,7 @@ import type { FileDigests } from '../../files/file-digests.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
-import { contentOfPrograms } from '../../files/programs-among.ts';
+import { contentOfPrograms, placeAmong } from '../../files/programs-among.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
 import {
   folderTime,
@@ -87,7 +87,8 @@ export function createPluginPackageRepository(
     const places = ['', ...projects.map((name) => join(projectsRoot, name))];
     const words = new Set(places.flatMap((place) => programFilesOf(found, place)));
     const content = contentOfPrograms(root, [...words], found.rootDirectory);
-    return [found.id, found.command, found.args, ...content];
+    const placed = (word: string) => placeAmong(root, word);
+    return [found.id, placed(found.command), found.args.map(placed), ...content];
   }
   const readingOf = ({ agentTools }: ParsedPluginPackage, program: readonly unknown[]) =>
     agentTools

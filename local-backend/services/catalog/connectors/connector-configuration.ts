@@ -2,7 +2,7 @@
 // stands there in clear text, and can't write one.
 import { createHash } from 'node:crypto';
 import { statSync } from 'node:fs';
-import { isAbsolute, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import type {
   ConnectorConfigurationView,
   ConnectorRecord,
@@ -21,10 +21,9 @@ import {
   textOf,
 } from '../../../../config/contracts/json-values.ts';
 import { originOf } from '../../../agents/settings/provider-keys.ts';
-import { isInside } from '../../../files/contained-path.ts';
 import { optionalBytes } from '../../../files/optional-file.ts';
 import { openOwnValues } from '../../../files/own-marks.ts';
-import { contentOfPrograms } from '../../../files/programs-among.ts';
+import { contentOfPrograms, placeAmong } from '../../../files/programs-among.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
@@ -112,13 +111,10 @@ export function createConnectorConfiguration(
   }
 
   /** A tool among the projects goes with them when they move. */
-  const withMovingPath = (word: unknown) =>
-    isText(word) && isAbsolute(word) && isInside(dataRoot, word)
-      ? `\${PROJECT_ROOT}${word.slice(dataRoot.length)}`
-      : word;
+  const withMovingPath = (word: unknown) => (isText(word) ? placeAmong(dataRoot, word) : word);
   const withMovingPaths = (record: JsonObject): JsonObject => ({
     ...record,
-    ...(isText(record.command) && { command: withMovingPath(record.command) }),
+    ...('command' in record && { command: withMovingPath(record.command) }),
     ...(Array.isArray(record.args) && { args: record.args.map(withMovingPath) }),
   });
 
