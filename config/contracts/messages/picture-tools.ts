@@ -15,7 +15,7 @@ const LAYERS_UNREADABLE = [
 
 const REPAIR_MODEL_MISSING = [
   '修补图片需要 LaMa 模型。',
-  'Filling parts of a picture needs a LaMa model first.',
+  'Filling parts of a picture needs a model first.',
 ] as const;
 const RESULT_UNSAVED = [
   '结果已保留，但未能保存到项目，请重试。',
