@@ -213,5 +213,5 @@ test('a dialogue is written, spoken by its roles, and mended', async () => {
   assert.match(await question!.evaluate((shown) => shown.textContent), /确认删除 1 项.*Good morning to you/);
   await page.locator('.chat-approval ::-p-text(不通过)').click();
   await page.waitForSelector('.chat-approval', { hidden: true });
-  assert.ok((await nodesOf(page)).some(({ title, data }) => /to you/.test(`${title} ${data.title}`)));
+  assert.ok((await nodesOf(page)).some(({ data }) => /to you/.test(String(data.title))));
 });
