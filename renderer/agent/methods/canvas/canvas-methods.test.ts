@@ -8,8 +8,9 @@ import { ACTION_IDENTITY, type AgentAction } from '../../../../config/contracts/
 import type { CanvasDocument, CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { defaultClipState } from '../../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { canvas, textNode } from '../../../../local-backend/repositories/database/test-project.ts';
-import { openTestManager } from '../../../../local-backend/repositories/manager/test-film.ts';
+import { launcher, openTestManager } from '../../../../local-backend/repositories/manager/test-film.ts';
 import { createCanvasService } from '../../../../local-backend/services/projects/canvas-service.ts';
 import { createProjectEventBus } from '../../../../local-backend/services/projects/project-event-bus.ts';
 import { withOperations } from '../../../backend/local-backend.ts';
@@ -188,13 +189,22 @@ test('an agent takes back no words of its user', async (context) => {
   assert.match(String((await document()).nodes[0]!.data.text), /^Dear guests/);
 });
 
-test('a card that an agent has renamed is known by its words to whom it asks to delete it', async (context) => {
+test('a card that an agent has renamed is known by what it holds to whom it asks to delete it', async (context) => {
   const novel = card('a', { data: { title: 'My novel', text: 'Call me Anna.' } });
-  const { call, backend } = await openTestCanvas(context, canvas(novel));
-  await call(edit, { operations: [{ op: 'updateNode', nodeId: 'a', data: { title: 'Empty test' } }] });
-  const operations = [{ op: 'deleteNode', nodeId: 'a' }];
+  const tracks = { v1: [{ id: 'c', title: 'wedding.mp4', startTime: 0, duration: 90 }] };
+  const legacyPluginState = { ...defaultClipState(), tracks };
+  const own = { title: 'My film', pluginId: 'clip-studio', legacyPluginState };
+  const film = { ...launcher('b'), data: { ...launcher('b').data, ...own } };
+  const { call, backend } = await openTestCanvas(context, canvas(novel, film));
+  const ids = ['a', 'b'];
+  const rename = (nodeId: string) => ({ op: 'updateNode', nodeId, data: { title: 'Empty test' } });
+  await call(edit, { operations: ids.map(rename) });
+  const operations = ids.map((nodeId) => ({ op: 'deleteNode', nodeId }));
   const { targets } = await edit.preview!({ operations }, { place: PLACE, backend } as never);
-  assert.deepEqual(targets, [{ id: 'a', title: 'Empty test: Call me Anna.' }]);
+  assert.deepEqual(
+    targets?.map(({ title }) => title),
+    ['Empty test: Call me Anna.', 'Empty test: 剪辑台: 90 s: wedding.mp4'],
+  );
 });
 
 test('an agent takes back neither the model that its user has chosen for a card, nor what he has drawn there', async (context) => {

@@ -1,4 +1,5 @@
 // What a model and its user tell cards apart by.
+import { findBuiltinPluginManifest } from '../../../../config/canvas-model/kinds/builtin-plugins.ts';
 import { nodeTypeLabel } from '../../../../config/canvas-model/kinds/node-catalog.ts';
 import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import { readCanvasNodeText } from '../../../../config/canvas-model/links/connected-inputs.ts';
@@ -34,19 +35,29 @@ export const tellingTitle = (node: CanvasNode): string =>
 /** Whoever lets it go knows it by these: its name may be one that an agent gave it a moment ago. */
 export function titleWithWords(node: CanvasNode): string {
   const [title, words] = [cardTitle(node), readCanvasNodeText(node).replaceAll(/\s+/g, ' ')];
-  return [title, words !== title && beginning(words, MAX_WORDS)].filter(Boolean).join(': ');
+  const told = [words && beginning(words, MAX_WORDS), editorName(node), clipsInBrief(node)];
+  return [title, ...told.filter((each) => each !== title)].filter(Boolean).join(': ');
+}
+
+/** Nothing for other cards. */
+function editorName(node: CanvasNode): string {
+  const { pluginId = '' } = dataOf(node);
+  return translateHere(findBuiltinPluginManifest(pluginId)?.name ?? '');
 }
 
 export const beginning = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text;
 
 /** The editors of films are all called the same: how long its film is, and what it begins with. Nothing for other cards. */
-export function filmInBrief(node: CanvasNode): string | undefined {
+export const filmInBrief = (node: CanvasNode): string | undefined =>
+  clipEditorState(node) && (clipsInBrief(node) ?? 'no clips yet');
+
+function clipsInBrief(node: CanvasNode): string | undefined {
   const state = clipEditorState(node);
   if (!state) return undefined;
   const timeline = workingCopy(state);
   const clips = allClips(timeline);
-  if (clips.length === 0) return 'no clips yet';
+  if (clips.length === 0) return undefined;
   const names = [...new Set(clips.map(({ clip }) => textOf(clip.title).slice(0, MAX_NAME)))].filter(Boolean);
   const more = names.length > MAX_NAMES ? ' …' : '';
   return `${Math.round(durationOf(timeline))} s: ${names.slice(0, MAX_NAMES).join(', ')}${more}`;
