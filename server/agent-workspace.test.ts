@@ -221,6 +221,8 @@ test('what an agent replaces or deletes can be had back', async () => {
   // Under another name its user wouldn't know what he lets go for good.
   const hidden = await ask('move', { from: join(outside, 'scenes'), to: `${keptAt}/cache` });
   assert.equal(hidden.code, 'WORKSPACE_PATH_WRITE_FORBIDDEN');
+  const { plan } = await ask('remove/preview', { paths: [keptAt] });
+  assert.equal(plan.targets[0].isForGood, true, 'its user is told that nothing is kept this time');
   assert.equal((await remove([keptAt])).keptAt, undefined);
   assert.ok(!existsSync(join(folder, keptAt)));
 

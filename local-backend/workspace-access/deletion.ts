@@ -7,7 +7,7 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { kindOf, requireApproval, type WriteGuard } from './file-operations.ts';
 import type { FormerNames } from './former-names.ts';
-import { takeAway } from './kept-files.ts';
+import { takeAway, trashOf } from './kept-files.ts';
 import {
   refusedFor,
   shownFrom,
@@ -24,6 +24,8 @@ export interface DeletionTarget {
   readonly kind: 'directory' | 'file';
   /** By which its user knows it, or what lies in it, if an agent has renamed, moved or replaced it. */
   readonly formerNames?: readonly string[];
+  /** It was deleted before: nobody can take it back then. */
+  readonly isForGood?: true;
 }
 
 export interface WorkspaceDeletionPlan {
@@ -61,7 +63,8 @@ export function createDeletion(
       const kind = kindOf(entry);
       if (kind === 'other') throw invalid('workspace_removal_other_kind');
       const named = { path, requestedPath: shown, name: basename(path), directory: dirname(path), kind };
-      const target: DeletionTarget = { ...named, ...formerNamesOf(path) };
+      const isForGood = isInside(trashOf(scope), path) && { isForGood: true as const };
+      const target: DeletionTarget = { ...named, ...formerNamesOf(path), ...isForGood };
       return { target, entry };
     });
     const targets = found.map(({ target }) => target);

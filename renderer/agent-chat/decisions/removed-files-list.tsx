@@ -83,6 +83,7 @@ export function RemovedFilesList({ files, projectId, preview, onPreview }: Remov
           {t('Agent 曾移动、改名或替换：{names}', { names: file.formerNames.join(' · ') })}
         </p>
       )}
+      {file.isForGood && <p className="chat-approval-hint">{t('之前已删除过，这次将彻底删除。')}</p>}
     </li>
   );
 

@@ -17,6 +17,8 @@ export interface RemovedFile {
   readonly kind: 'file' | 'directory';
   /** By which its user knows it, or what lies in it. */
   readonly formerNames?: readonly string[];
+  /** It was deleted before: nobody can take it back then. */
+  readonly isForGood?: true;
 }
 
 export interface RemovedFolder {

@@ -201,6 +201,7 @@ export const AGENT_ANSWERS_ENGLISH: Readonly<Record<string, string>> = {
   '首次启动需要几秒钟。': 'The first start takes a few seconds.',
   '（含其中内容）': ' (with all that is in it)',
   'Agent 曾移动、改名或替换：{names}': 'The agent has moved, renamed or replaced: {names}',
+  '之前已删除过，这次将彻底删除。': 'It was deleted before. This time it is gone for good.',
   '已学习 {count} 条记忆': 'Learned {count} things',
   '记忆整理失败：{message}': 'Learning failed: {message}',
   '第三方 Agent API 请求失败（{status}），请检查模型与服务配置。':
