@@ -93,7 +93,9 @@ export function createAgentDialogues({ projectId, canvasId }: Required<CanvasSco
         const text = `The dialogue is not the one that expectedBasis names. Its basis is ${basis}: read the script with validateOnly before you write.`;
         throw failure('DIALOGUE_BASIS_CHANGED', { text });
       }
-      const draft = order.script ?? base;
+      const { monitorText } = base ?? {};
+      // Who writes lines has said nothing of the prose around them: it is its user's.
+      const draft = order.script ? { ...(monitorText && { monitorText }), ...order.script } : base;
       if (!draft)
         throw failure('DIALOGUE_SCRIPT_MISSING', { text: 'There is no script yet: save one first.' });
       const kept = await keptTakes(target, base, draft, clips);
