@@ -15,6 +15,7 @@ import { removeFolder } from './remove-folder.ts';
 import { changeCanvas, nodesOf } from './stored-edit.ts';
 
 const SPOKEN = 'Good evening my friend the house by the lake is very quiet tonight';
+const PROSE = 'Two friends meet in the morning.';
 const endpoint = await startChatEndpoint();
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-voices-'));
 let speech: SpeechRuntime;
@@ -177,7 +178,11 @@ test('a dialogue is written, spoken by its roles, and mended', async () => {
   };
   endpoint.play(
     toolCall('audio.dialogue.save', { ...target, expectedBasis: any, document }, 'blind'),
-    toolCall('audio.dialogue.save', { ...target, expectedBasis: resultOf('look').basis, document }, 'script'),
+    toolCall(
+      'audio.dialogue.save',
+      { ...target, expectedBasis: resultOf('look').basis, document: { ...document, monitorText: PROSE } },
+      'script',
+    ),
     { pieces: ['It is written.'] },
   );
   await sayInChat(page, '写两句对白，两个角色');
@@ -214,4 +219,13 @@ test('a dialogue is written, spoken by its roles, and mended', async () => {
   await page.locator('.chat-approval ::-p-text(不通过)').click();
   await page.waitForSelector('.chat-approval', { hidden: true });
   assert.ok((await nodesOf(page)).some(({ data }) => /to you/.test(String(data.title))));
+
+  // Who writes only the lines leaves the prose around them.
+  endpoint.play(toolCall('audio.dialogue.save', { ...target, expectedBasis, document }, 'lines'), {
+    pieces: ['The lines are there.'],
+  });
+  await sayInChat(page, '再写一次对白');
+  await sees('The lines are there.');
+  resultOf('lines');
+  assert.ok((await nodesOf(page)).some(({ data }) => data.text === PROSE));
 });
