@@ -217,7 +217,7 @@ test('the agent makes a film of a drawing, and tells the shots of it from its fr
   assert.equal(film?.type, 'video');
 
   endpoint.play(
-    toolCall('media.analyze_video', { url: 'https://films.test/page' }, 'page'),
+    toolCall('media.analyze_video', { url: 'https://films.test' }, 'page'),
     toolCall('media.analyze_video', { assetId, lang: 'en' }, 'shots'),
     { pieces: ['It is one shot.'] },
   );

@@ -76,6 +76,10 @@ export const SYSTEM_MESSAGES: MessageTable = {
     '无法读取系统的代理设置。请检查网络设置后重试。',
     'The proxy settings of this system can’t be read. Check them and try again.',
   ],
+  WEB_FETCH_LEADS_ELSEWHERE: [
+    '这个网页会转到别的网站，没有打开。',
+    'This page leads to another site, which was not opened.',
+  ],
   WEB_FETCH_PRIVATE_ADDRESS: [
     '这个地址指向本机或内部网络，不能读取。',
     'This address leads into your own network and isn’t read.',

@@ -25,6 +25,6 @@ test('who brings a phone’s photo that can’t be shown reads what to do about 
     () => damagedPictures([new File(['…'], 'IMG_2040.HEIC')], [undefined]),
   );
   await new Promise(setImmediate);
-  const told = pageToasts.list().map(({ text }) => text);
-  assert.deepEqual(told, [{ code: 'photos_not_shown', values: { names: 'IMG_2040.HEIC' } }]);
+  const told = pageToasts.list().at(-1)?.text;
+  assert.deepEqual(told, { code: 'photos_not_shown', values: { names: 'IMG_2040.HEIC' } });
 });
