@@ -32,6 +32,8 @@ const sessionAddress = async () =>
       .then((token) => localBackend.agentBridgeOrigin + '/#fabrio-session=' + token)`),
   );
 const press = async (page: Page, selector: string) => {
+  // Where both have a window of their own, only the one in front takes what is typed.
+  await page.bringToFront();
   const element = await page.waitForSelector(selector);
   await element!.evaluate((found) => (found as HTMLElement).click());
 };
