@@ -25,8 +25,10 @@ test('an address is the user’s own once he has typed or pasted it, whatever st
 
   paste('https://his.example/pasted', { isTrusted: false });
   assert.ok(!isWrittenByUser('https://his.example/pasted'));
-  paste('https://his.example/pasted');
-  assert.ok(isWrittenByUser('https://his.example/pasted'));
+  paste('https://his.example/pasted or müller.example/käse');
+  assert.ok(isWrittenByUser('https://xn--mller-kva.example/k%C3%A4se'));
+  paste(Array.from({ length: 1200 }, (_, index) => `IMG_${index}.jpg`).join('\n'));
+  assert.ok(isWrittenByUser('https://his.example/pasted'), 'a list of files takes the place of nothing');
 });
 
 test('a pasted text of several lines may be somebody else’s, and what is typed around it stays the user’s own', () => {

@@ -3,12 +3,13 @@
 // speaks in nobody's name; a single paragraph counts as his own.
 import { textsIn } from '../../config/contracts/json-values.ts';
 import { sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { addressesIn, nameOf, namesOf } from '../../config/contracts/values/web-addresses.ts';
 import { recallTexts, remember } from '../backend/stored-text.ts';
 
-/** With its protocol or without, and without the words of other scripts that may stand right behind it. */
-const ADDRESS = /(?:https?:\/\/|(?<![\w.-])[a-z\d][\w.-]*\.[a-z]{2,})[\w.~:/?#@!$&'*+,;=%-]*/gi;
 const KEY = 'quillion:written-addresses';
 const MOST = 1000;
+/** A list of files looks like one of addresses, and would take the place of all that he has written before. */
+const MOST_AT_ONCE = 100;
 const PASTED = 'quillion:pasted-texts';
 const BROUGHT = 'quillion:brought-texts';
 const LEFT = 'quillion:left-texts';
@@ -22,23 +23,30 @@ const [LEAST_RUNS, MANY_RUNS] = [3, 6];
 /** Of a longer text some are enough: all that stands between them belongs to it. */
 const MOST_RUNS = 200;
 
-/** "BBC.com" is "https://www.bbc.com/". */
-function digestOf(address: string): string {
-  const [, host = '', rest = ''] = /^(?:https?:\/\/)?(?:www\.)?([^/?#]*)(.*)$/is.exec(address) ?? [];
-  return sha256Hex((host.toLowerCase() + rest).replace(/\/$/, ''));
-}
+const digestOf = (address: string): string => sha256Hex(nameOf(address));
 
 /** Whoever opens one tells its owner the signs at its end, too: they could spell anything. */
 export const isWrittenByUser = (address: string): boolean => recallTexts(KEY).includes(digestOf(address));
 
 /** In the place of what it was before. */
-function keep(key: string, mark: string, before = '', most = MOST_TEXTS): void {
-  const others = recallTexts(key).filter((each) => each !== mark && each !== before);
-  remember(key, JSON.stringify([...others, mark].slice(-most)));
+function keep(
+  key: string,
+  marks: readonly string[],
+  before: readonly string[] = [],
+  most = MOST_TEXTS,
+): void {
+  const others = recallTexts(key).filter((each) => !(marks.includes(each) || before.includes(each)));
+  remember(key, JSON.stringify([...others, ...marks].slice(-most)));
 }
 
 /** With each letter an address is another one: only the last of them is kept. */
-const note = (address: string, before = ''): void => keep(KEY, digestOf(address), digestOf(before), MOST);
+function noteAddresses(found: ReadonlySet<string>, before: ReadonlySet<string> = new Set()): void {
+  if (found.size === 0) return;
+  const marksOf = (addresses: ReadonlySet<string>) => [
+    ...new Set([...addresses].slice(0, MOST_AT_ONCE).flatMap(namesOf).map(sha256Hex)),
+  ];
+  keep(KEY, marksOf(found), marksOf(before), MOST);
+}
 
 export const withoutBlanks = (text: string): string => text.replaceAll(/\s/g, '');
 const words = new Intl.Segmenter('zh', { granularity: 'word' });
@@ -66,7 +74,7 @@ function noteRuns(key: string, text: string, least = 1): void {
     .filter((_, at) => at % step === 0 || at === runs.length - 1)
     .map(markOf)
     .join(' ');
-  keep(key, marks);
+  keep(key, [marks]);
 }
 
 /** So many of a text are enough to know it by, also once he has written on it. */
@@ -78,7 +86,7 @@ export function notePasted(text: string): void {
   if (!hasLines(text)) return;
   noteRuns(PASTED, text);
   const longest = text.split(/[\r\n]+/).sort((one, other) => other.length - one.length);
-  for (const line of longest.slice(0, MOST_LINES)) keep(LINES, markOfLine(line), '', MOST);
+  keep(LINES, longest.slice(0, MOST_LINES).map(markOfLine), [], MOST);
 }
 
 /** Of the data of cards, which are other objects once they have changed: a canvas may hold very many lines. */
@@ -106,11 +114,11 @@ export function noteBrought(text: string): void {
 
 /** He has written this in place of what stood in the field before, and may send it, or ask it again, only after the next start. */
 export function noteLeft(text: string, before: string): void {
-  if (text.trim() !== '') keep(LEFT, sha256Hex(text), sha256Hex(before));
+  if (text.trim() !== '') keep(LEFT, [sha256Hex(text)], [sha256Hex(before)]);
 }
 
 /** A press of his has added this to a message, for the agent. */
-export const noteAdded = (text: string): void => keep(ADDED, sha256Hex(text), '', MOST);
+export const noteAdded = (text: string): void => keep(ADDED, [sha256Hex(text)], [], MOST);
 
 /** Of what came from others he sees every word. */
 export const isAddedHere = (text: string): boolean => recallTexts(ADDED).includes(sha256Hex(text));
@@ -138,7 +146,7 @@ export function withoutPasted(text: string): string {
 }
 
 export function followUserWriting(page: Window): void {
-  let before: readonly string[] = [];
+  let before: ReadonlySet<string> = new Set();
   /** Within the message that he writes: these lines come from nowhere else. */
   let moved = '';
   for (const name of ['copy', 'cut', 'dragstart'] as const) {
@@ -153,7 +161,7 @@ export function followUserWriting(page: Window): void {
   function hear({ isTrusted }: Event, brought: DataTransfer | null): void {
     if (!isTrusted) return;
     const text = brought?.getData('text/plain') ?? '';
-    for (const address of addressesIn(text)) note(address);
+    noteAddresses(addressesIn(text));
     if (withoutBlanks(text) !== withoutBlanks(moved)) notePasted(text);
   }
   page.addEventListener('paste', (event) => hear(event, event.clipboardData), true);
@@ -170,18 +178,13 @@ export function followUserWriting(page: Window): void {
     ({ isTrusted, target }) => {
       if (!isTrusted) return;
       const now = addressesIn(textIn(target));
-      const [gone = ''] = before.filter((address) => !now.includes(address));
-      const [written] = now.filter((address) => !before.includes(address));
+      const gone = before.difference(now);
       // One letter more makes nobody else's address his own.
-      if (written && (gone === '' || isWrittenByUser(gone))) note(written, gone);
+      if ([...gone].every(isWrittenByUser)) noteAddresses(now.difference(before), gone);
     },
     true,
   );
 }
-
-/** What stands at the end of one may end the sentence. */
-const addressesIn = (text = ''): readonly string[] =>
-  text.includes('.') ? (text.match(ADDRESS) ?? []).map((found) => found.replace(/[/.,;:!?]+$/, '')) : [];
 
 function textIn(target: EventTarget | null): string {
   const { type, value, textContent } = target as HTMLInputElement;

@@ -5,10 +5,16 @@
 import { agentTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { isText, type JsonObject, listOf, objectOf } from '../../../config/contracts/json-values.ts';
 import { isUnheard } from '../../../config/contracts/values/known-pages.ts';
+import {
+  isNear,
+  listedIn,
+  nameOf,
+  ownerOf,
+  writtenIn,
+} from '../../../config/contracts/values/web-addresses.ts';
 import { isWrittenByUser, withoutBlanks } from '../../chat/user-writing.ts';
 import { givenWordsIn, ownWordsIn, type SaidByUser } from '../intent/own-words.ts';
 import type { ApprovalGrants } from './approval-grants.ts';
-import { isNear, listedIn, nameOf, ownerOf, writtenIn } from './web-addresses.ts';
 
 /** Of a conversation with its helpers: what one has read, the other can tell. */
 export interface SentAddresses {

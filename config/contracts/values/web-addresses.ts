@@ -1,5 +1,5 @@
 // Who is told something by an address that is opened, and which addresses are the same.
-import { isLoopbackHost } from '../../../config/contracts/values/loopback-url.ts';
+import { isLoopbackHost } from './loopback-url.ts';
 
 /** Many have their names below these: "shop.com.cn". */
 const SHARED = /^(?:com?|org|net|gov|edu|ac)\.[a-z]{2}$/;
@@ -32,12 +32,19 @@ const WRITTEN = [
 /** With the text, or before words that follow without a blank, a closing bracket around it, a place in the page, where it was shared. */
 const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s, /\?.*/s];
 
-const namesOf = (found: string): string[] =>
-  ENDS.map((end) => nameOf(found.replace(end, '').replace(/[.,;:!?]+$/, '')));
+/** What stands at the end of one may end the sentence. */
+const withoutEnd = (found: string): string => found.replace(/[.,;:!?]+$/, '');
 
-export const writtenIn = (text: string): string[] =>
-  WRITTEN.flatMap((form) => text.match(form) ?? []).flatMap(namesOf);
+/** As they stand in a text. Without their protocol some are no addresses. */
+export const addressesIn = (text: string): Set<string> =>
+  new Set(text.includes('.') ? WRITTEN.flatMap((form) => text.match(form) ?? []).map(withoutEnd) : []);
 
-/** One after the other, each by the names that it may have. Without their protocol some are no addresses. */
+/** That one of them may have. */
+export const namesOf = (found: string): string[] =>
+  ENDS.map((end) => nameOf(withoutEnd(found.replace(end, ''))));
+
+export const writtenIn = (text: string): string[] => [...addressesIn(text)].flatMap(namesOf);
+
+/** One after the other, each by its names. */
 export const listedIn = (text: string): string[][] =>
   (text.match(WRITTEN[0]!) ?? []).filter((found) => /^https?:/i.test(found)).map(namesOf);
