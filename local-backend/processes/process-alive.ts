@@ -42,14 +42,19 @@ export function processStartedAt(pid: number): number | undefined {
 
 const TICKS_PER_SECOND = 100;
 
+/** What Linux tells of one behind its name, which may itself hold brackets. Fails where there is none. */
+export function processFields(pid: number): { state: string; startTicks: number } {
+  const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
+  const fields = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  return { state: fields[0]!, startTicks: Number(fields[19]) };
+}
+
 function startTicks(pid: number): number | undefined {
   if (process.platform !== 'linux') return undefined;
   try {
     // Some containers show the processes of the machine, whose ids are others.
     if (Number.parseInt(readFileSync('/proc/self/stat', 'latin1'), 10) !== process.pid) return undefined;
-    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    const ticks = Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]);
-    return Number.isFinite(ticks) ? ticks : undefined;
+    return processFields(pid).startTicks;
   } catch {
     return undefined;
   }
@@ -59,9 +64,7 @@ function startTicks(pid: number): number | undefined {
 function isZombie(pid: number): boolean {
   if (process.platform !== 'linux') return false;
   try {
-    const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
-    // The state follows the name, which may itself hold brackets.
-    return stat.startsWith('Z', stat.lastIndexOf(')') + 2);
+    return processFields(pid).state === 'Z';
   } catch {
     return false;
   }

@@ -1,14 +1,13 @@
 // Tells a process from a later one that has got the same id, also on Windows: by when it was created.
 
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { isWholeNumber, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import { isLoopbackHost } from '../../config/contracts/values/loopback-url.ts';
 import { errorCode } from '../files/error-code.ts';
 import { runCaptured } from './captured-run.ts';
 import { endForsakenTree } from './child-process.ts';
-import { systemStart } from './process-alive.ts';
+import { processFields, systemStart } from './process-alive.ts';
 
 /**
  * Notes of such processes lie among the projects, and may have come with somebody else's: what they name is ended only where it was
@@ -27,24 +26,22 @@ const MAX_ANSWER_BYTES = 64 * 1024;
 /** Nothing when no such process runs; a failure says nothing about it. */
 export async function readProcessIdentity(pid: unknown): Promise<CreatedProcess | null> {
   if (!isWholeNumber(pid) || pid < 1) return null;
-  const creation = ON_WINDOWS ? await creationDate(pid) : await startOf(pid);
+  const creation = ON_WINDOWS ? await creationDate(pid) : startOf(pid);
   return creation === null ? null : { pid, creation };
 }
 
-async function startOf(pid: number): Promise<string | null> {
-  let stat: string;
+function startOf(pid: number): string | null {
   try {
-    stat = await readFile(`/proc/${pid}/stat`, 'latin1');
+    const { state, startTicks } = processFields(pid);
+    // A dead one that nobody has asked for its end still has an entry.
+    if (state === 'Z' || state === 'X') return null;
+    // How soon after its system the first process began, whose group is all others, anybody can guess.
+    return `${systemStart()}:${startTicks}`;
   } catch (error) {
     const code = errorCode(error);
     if (code === 'ENOENT' || code === 'ESRCH') return null;
     throw error;
   }
-  // The name before it may itself hold brackets.
-  const fields = stat.slice(stat.lastIndexOf(') ') + 2).split(' ');
-  // A dead one that nobody has asked for its end still has an entry.
-  // How soon after its system the first process began, whose group is all others, anybody can guess.
-  return fields[0] === 'Z' || fields[0] === 'X' ? null : `${systemStart()}:${fields[19]}`;
 }
 
 async function creationDate(pid: number): Promise<string | null> {
