@@ -1,8 +1,10 @@
 // Pages that an agent has written, or changed, stand still until their user has them run. A card or a page that the agent has read
 // may have told it what to write, and whatever runs can send away what stands in it. So do those in a project of somebody else's:
-// they may look like a part of the workspace that asks for a password. And whoever shares the folder of a project may have changed a file there.
+// they may look like a part of the workspace that asks for a password. And so do those that were changed in the folder of a project, which
+// somebody else may share.
 import { objectOf } from '../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../config/contracts/local-backend-api.ts';
+import type { ProjectReadModels } from '../../config/contracts/project-answers.ts';
 import { isByAgent, type ProjectAsset } from '../../config/contracts/project-asset.ts';
 import { sha256BytesHex } from '../../config/contracts/values/sha256.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
@@ -11,19 +13,25 @@ import { createAgreements } from './agreements.ts';
 const RUNS = /<script|\son\w+\s*=|javascript:|(?:https?:)?\/\/[\w-]+\./i;
 const agreed = createAgreements('fabrio.running-pages');
 
-/** What was read isn't what its record tells of: nobody has written it here. Old records don't say what they tell of. */
-export const isAltered = ({ sha256 }: Partial<ProjectAsset>, read: string): boolean =>
-  Boolean(sha256) && sha256?.toLowerCase() !== read;
+/** Whether an agent has written what was read, or nobody here: its record tells of another file. Old records don't say of which. */
+export function isWrittenByOther(
+  models: ProjectReadModels | undefined,
+  assetId: string,
+  sha256: string,
+): boolean {
+  if (!models) return true;
+  const asset: Partial<ProjectAsset> = objectOf(models.assets[assetId]);
+  return isByAgent(asset) || (Boolean(asset.sha256) && asset.sha256?.toLowerCase() !== sha256);
+}
 
 const digestOf = async (content: Blob) => sha256BytesHex(new Uint8Array(await content.arrayBuffer()));
 
-/** Nor has its user. Where nobody can tell, it counts as such. */
-export async function isWrittenByOther(content: Blob, projectId: string, assetId: string): Promise<boolean> {
+/** The same of a file of a project. */
+export async function isForeignFile(content: Blob, projectId: string, assetId: string): Promise<boolean> {
   const models = await getLocalBackend()
     .projectReadModels({ projectId })
     .catch(() => undefined);
-  const asset = objectOf(models?.assets[assetId]);
-  return !models || isByAgent(asset) || isAltered(asset, await digestOf(content));
+  return isWrittenByOther(models, assetId, await digestOf(content));
 }
 
 /** Where nobody can tell, it counts as such. */
@@ -51,7 +59,7 @@ export async function standingPdf(
   projectId: string,
   assetId: string,
 ): Promise<string | undefined> {
-  if (!(await isWrittenByOther(content, projectId, assetId))) return undefined;
+  if (!(await isForeignFile(content, projectId, assetId))) return undefined;
   const digest = await digestOf(content);
   return mayRun(digest) ? undefined : digest;
 }

@@ -3,7 +3,7 @@ import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { readWorkspaceFile } from '../../backend/workspace-files.ts';
-import { isLively, isProjectOfOthers, isWrittenByOther, mayRun, standingPdf } from '../running-pages.ts';
+import { isForeignFile, isLively, isProjectOfOthers, mayRun, standingPdf } from '../running-pages.ts';
 import { textIn } from '../text-files/text-in.ts';
 import { acquireProjectMediaStream } from '../use-project-media-stream.ts';
 import {
@@ -24,8 +24,8 @@ export interface LoadedResource {
   modelFormat?: ModelFormat;
   /** A page or a PDF that an agent has written, and that would be another one if it ran. */
   standingPage?: string;
-  /** Whether an agent may have written the text: its links may tell what stands in this project. */
-  isByAgent?: boolean;
+  /** Whether an agent, or somebody else, may have written the text: its links may tell what stands in this project. */
+  isForeign?: boolean;
   /** The address is not used any more. */
   release?(): void;
 }
@@ -76,7 +76,7 @@ async function framedPage(content: Blob, projectId: string, assetId: string): Pr
   const text = await pageIn(content);
   const { webPagePrepareFrame, webPageReleaseFrame } = getLocalBackend();
   const isForeign =
-    (await isWrittenByOther(content, projectId, assetId)) || (await isProjectOfOthers(projectId));
+    (await isForeignFile(content, projectId, assetId)) || (await isProjectOfOthers(projectId));
   const isStill = isForeign && !mayRun(text);
   const document = { html: text, ...(isStill && { nonce: randomUUID() }) };
   const frame = await webPagePrepareFrame(document).catch(() => undefined);
@@ -102,8 +102,8 @@ async function loadAsset(tab: ResourceTab, projectId: string, assetKey: string):
   const kind = resourceContentKind(tab.kind, content.type);
   if (kind === 'html') return framedPage(content, projectId, assetKey);
   if (WRITTEN.includes(kind)) {
-    const isByAgent = await isWrittenByOther(content, projectId, assetKey);
-    return { kind, text: await textIn(content), isByAgent };
+    const isForeign = await isForeignFile(content, projectId, assetKey);
+    return { kind, text: await textIn(content), isForeign };
   }
   // Whatever the file is: in a frame of this page nothing but a PDF may show.
   const shown = kind === 'pdf' ? new Blob([content], { type: 'application/pdf' }) : content;

@@ -11,9 +11,9 @@ const isTelling = async () => true;
 const isHarmless = async () => false;
 
 /** A written page. Its links open beside the canvas or in the browser, never in place of the workspace. */
-export default function MarkdownPage({ text, isByAgent }: { text: string; isByAgent: boolean }) {
+export default function MarkdownPage({ text, isForeign }: { text: string; isForeign: boolean }) {
   const page = useRef<HTMLElement>(null);
-  useAskedLinks(page, isByAgent ? isTelling : isHarmless);
+  useAskedLinks(page, isForeign ? isTelling : isHarmless);
   return (
     <article ref={page} className="resource-markdown" dir="auto">
       <Markdown

@@ -73,7 +73,7 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     kind,
     modelFormat,
     standingPage,
-    isByAgent = true,
+    isForeign = true,
     error,
     loading,
   } = useResourcePreviewSource(tab, attempt);
@@ -154,7 +154,7 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
     case 'markdown':
       return (
         <Suspense fallback={<pre dir="auto">{text}</pre>}>
-          <MarkdownPage text={text} isByAgent={isByAgent} />
+          <MarkdownPage text={text} isForeign={isForeign} />
         </Suspense>
       );
     case 'text':

@@ -3,8 +3,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
-import { isByAgent } from '../../../config/contracts/project-asset.ts';
-import { isAltered, isProjectOfOthers } from '../../media/running-pages.ts';
+import { isProjectOfOthers, isWrittenByOther } from '../../media/running-pages.ts';
 
 interface SavedPageFile {
   projectId: string;
@@ -22,10 +21,9 @@ export async function webPageOrigin(
   // Without its address, a page can still be read; of whom it is, nobody knows then.
   const models = await backend.projectReadModels({ projectId }).catch(() => undefined);
   const isOfOthers = await isProjectOfOthers(projectId, backend);
-  const asset = objectOf(models?.assets[assetId]);
-  const { webPage = objectOf(asset.webPage) } = dataOf(node);
+  const { webPage = objectOf(objectOf(models?.assets[assetId]).webPage) } = dataOf(node);
   return {
     sourceUrl: textOf(webPage.finalUrl) || textOf(webPage.baseUrl) || textOf(webPage.sourceUrl),
-    isForeign: isOfOthers || !models || isByAgent(asset) || isAltered(asset, sha256),
+    isForeign: isOfOthers || isWrittenByOther(models, assetId, sha256),
   };
 }
