@@ -29,10 +29,10 @@ export function withSingleFiles(args: readonly string[]): string[] {
   let isNamed = false;
   return args.flatMap((argument, index) => {
     if (argument === '-f') isNamed = true;
-    if (args[index - 1] === '-i') {
-      isNamed = false;
-      return args[index - 3] === '-f' ? argument : singleFile(argument);
-    }
-    return argument === '-i' && !isNamed ? [...ONLY_MEDIA, argument] : argument;
+    if (argument === '-i') return isNamed ? argument : [...ONLY_MEDIA, argument];
+    if (args[index - 1] !== '-i') return argument;
+    const file = isNamed ? argument : singleFile(argument);
+    isNamed = false;
+    return file;
   });
 }
