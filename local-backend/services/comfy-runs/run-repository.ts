@@ -48,8 +48,7 @@ interface StoredRun {
 
 function storedRun(found: unknown): StoredRun {
   const own = writtenHere(NAME, found);
-  const { writtenHere: _, ...stored } = objectOf(found);
-  return { stored: own ?? stored, isOwn: own !== undefined };
+  return { stored: own ?? objectOf(found), isOwn: own !== undefined };
 }
 
 /** What others have written stays theirs, whatever becomes of it. */
