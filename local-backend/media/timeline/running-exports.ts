@@ -7,8 +7,6 @@ export interface RunningExport {
   made?: { readonly notes: string; readonly seconds: number };
 }
 
-export type RunningExports = ReturnType<typeof createRunningExports>;
-
 export function createRunningExports() {
   const running = new Map<string, RunningExport>();
   return Object.freeze({
