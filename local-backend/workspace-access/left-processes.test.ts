@@ -40,6 +40,6 @@ test('a ComfyUI that nobody can tell from others is not taken up', async (t) => 
   t.after(() => rmSync(folder, { recursive: true }));
   const file = join(folder, 'comfyui.json');
   const server = { pid: process.pid, creation: '1' };
-  writeFileSync(file, JSON.stringify({ comfy: { pid: '1' }, server, startedWith: {} }));
+  writeFileSync(file, signedJson('started ComfyUI', { comfy: { pid: '1' }, server, startedWith: {} }));
   assert.equal(await createComfyNote(file).find(), undefined);
 });
