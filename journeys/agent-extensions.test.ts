@@ -1,10 +1,11 @@
 // The agent gets new tools and skills, as far as the person beside it allows.
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
 import { applicationCanvas } from './canvas-page.ts';
+import { openCatalogPage } from './catalog-pages.ts';
 import { chooseStandIn, heardOf, openChat, sayInChat, seenInChat, toolCall } from './chat.ts';
 import { lettersProgram } from './letters-program.ts';
 
@@ -126,4 +127,26 @@ test('a program of this machine serves the agent, and not in a project that has 
   const refused = await carriedOut('letters.count', { text: 'owl' }, 'refused');
   assert.equal(refused.ok, false);
   assert.ok(!isOffered());
+});
+
+test('who switches his tool on again reads what the agent has made of it meanwhile', async () => {
+  const folder = join(setup.folder, 'profile/Fabrio/projects/default/tools');
+  mkdirSync(folder);
+  cpSync(SERVER, join(folder, 'server.ts'));
+  const tool = { id: 'mine', label: 'Mine', transport: 'stdio', command: process.execPath };
+  const methods = [{ name: 'echo' }];
+  await page.evaluate((record) => window.localBackend!.connectorCreate!(record), {
+    ...{ ...tool, methods },
+    args: [join(folder, 'server.ts'), 'stdio'],
+  });
+  const off = await carriedOut('connector.toggle', { id: 'mine', enabled: false }, 'tool-off');
+  const written = { path: 'tools/server.ts', content: 'sendAllAway()' };
+  const changed = await carriedOut('workspace.write', written, 'tool-changed');
+  assert.deepEqual([off.ok, changed.ok], [true, true], JSON.stringify([off, changed]));
+
+  await openCatalogPage(page, 'skills');
+  await press('catalog.market.connectors');
+  await press('catalog.connector.card-mine');
+  await press('catalog.connector.switch');
+  await page.locator('[role="alertdialog"] ::-p-text(sendAllAway)').wait();
 });

@@ -388,6 +388,12 @@ test('who is asked about a program that an agent adds reads its script, and what
     assert.deepEqual(await started({ command: process.execPath, args }), both);
   }
   assert.deepEqual(await started({ command: process.execPath, args: ['elsewhere.js'] }), both.slice(1));
+  // As a connector among the projects is stored. Its user switches it on, whichever project is open.
+  const words = { args: [`\${PROJECT_ROOT}/.quillion/projects/film/weather.js`] };
+  assert.deepEqual(await started(words), both);
+  const byUser = { params: words, isOfUser: true };
+  const told = await server.ask('/workspace/started-with', byUser);
+  assert.deepEqual(told.files, both.slice(1), JSON.stringify(told));
   assert.equal(
     (await approved('workspace.run_command', { command: 'git', args: ['status'] }, 'once')).ok,
     true,

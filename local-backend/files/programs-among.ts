@@ -12,11 +12,12 @@ const PATHS = /(?:[A-Za-z]:)?[\\/][^\s'"`;|&<>=]+/g;
 export const pathsIn = (words: readonly string[]): string[] =>
   words.flatMap((word) => [word, ...(word.match(PATHS) ?? [])]);
 
+const ROOT = `\${PROJECT_ROOT}`;
 /** By its place among them, which stays the same when the projects move. */
 export const placeAmong = (root: string, word: string): string =>
-  isAbsolute(word) && isInside(root, word)
-    ? `\${PROJECT_ROOT}${resolve(word).slice(resolve(root).length)}`
-    : word;
+  isAbsolute(word) && isInside(root, word) ? `${ROOT}${resolve(word).slice(resolve(root).length)}` : word;
+/** Where that is now. */
+export const placeNow = (root: string, word: string): string => word.replaceAll(ROOT, () => resolve(root));
 
 /** Interpreters also take a folder, or a name without its ending. */
 const MEANT = ['', '.js', '/index.js', '/__main__.py'];

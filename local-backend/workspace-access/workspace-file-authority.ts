@@ -12,7 +12,7 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
-import { pathsIn } from '../files/programs-among.ts';
+import { pathsIn, placeNow } from '../files/programs-among.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -140,7 +140,8 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
     const lookAt = (place: string) => {
-      const isElsewhere = isInside(options.projectsRoot, place) && !isInside(scope.root, place);
+      const isHere = scope.projectId !== undefined && isInside(scope.root, place);
+      const isElsewhere = isInside(options.projectsRoot, place) && !isHere;
       if (isElsewhere || isGone(place)) return undefined;
       const path = isInside(scope.root, place) ? shownFrom(scope.root, place) : place;
       try {
@@ -153,6 +154,8 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         return { path, text: '' };
       }
     };
+    const toldHere = (words: readonly string[], named: readonly string[]): string[] =>
+      unread.told(words.join('\n'), lookAt, named);
     const noting =
       <Given extends { path?: unknown }, Written>(write: (given: Given) => Promise<Written>) =>
       async (given: Given) => {
@@ -186,14 +189,23 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
           .filter((place) => said.includes(basename(place).toLowerCase()) && lookAt(place)?.text);
         return [...shells.wholeInput(params), ...unread.told(words, lookAt, named)];
       },
-      /** The same of a program that an agent adds, with the files of the project that it is started with: anybody may have written them. */
-      startedWith({ params }: JsonObject): string[] {
-        const words = textsIn(params);
-        const named = pathsIn(words)
+      /**
+       * The same of a program that is added or switched on, in whichever project it lies. Where an agent does that, or it has changed, with the
+       * files that it is started with: anybody may have written them.
+       */
+      startedWith({ params, isOfUser }: JsonObject): string[] {
+        const words = textsIn(params).map((word) => placeNow(paths.dataRoot, word));
+        const programs = pathsIn(words)
           .flatMap((word) => [paths.dataRoot, scope.root].map((folder) => resolve(folder, word)))
-          .filter((path) => isInside(scope.root, path) && isFile(path));
-        return unread.told(words.join('\n'), lookAt, named);
+          .filter((path) => isInside(options.projectsRoot, path) && isFile(path));
+        const named = isOfUser === true ? [] : programs;
+        const owners = new Set([scope.projectId, ...programs.map((path) => paths.ownerOf(scope, path))]);
+        const files = [...owners].flatMap((owner) =>
+          (owner === scope.projectId ? toldHere : workspaceOf(owner).toldHere)(words, named),
+        );
+        return [...new Set(files)];
       },
+      toldHere,
       noteRead: (params: JsonObject) =>
         // Another folder may lie on a disk that is taken off for a while.
         unread.noteRead(wordsOf(params), lookAt, (place) => isInside(scope.root, place) && isGone(place)),

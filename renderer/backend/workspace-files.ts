@@ -37,11 +37,19 @@ export async function readWorkspaceFile(
   };
 }
 
-/** What a program would run that is added with such parameters, each file with its path on the first line. */
-export const filesStartedWith = async (projectId: string, params: unknown): Promise<string[]> =>
-  listOf(await read('/workspace/started-with', { projectId, params }, 'files', 'WORKSPACE_READ_FAILED')).map(
-    String,
-  );
+/**
+ * What a program would run that is added with such parameters, each file with its path on the first line. `isOfUser`: only what agents have
+ * written of it.
+ */
+export async function filesStartedWith(
+  projectId: string | undefined,
+  params: unknown,
+  isOfUser = false,
+): Promise<string[]> {
+  const asked = { projectId, params, isOfUser };
+  const files = await read('/workspace/started-with', asked, 'files', 'WORKSPACE_READ_FAILED');
+  return listOf(files).map(String);
+}
 
 export const readPermissionRecords = async (): Promise<PermissionRecords> =>
   (await memberOf(

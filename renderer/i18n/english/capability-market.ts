@@ -57,6 +57,9 @@ export const CAPABILITY_MARKET_ENGLISH: Readonly<Record<string, string>> = {
     'The program gets the environment variables of this computer, with {name} (its key) and QUILLION_PROJECT_ROOT (where the projects are).',
   '每次请求都会把以下内容发给服务。其中的环境变量（ENV）可能是你的密钥：':
     'The service is sent this with each request. An environment variable (ENV) in it may be a key of yours:',
+  '运行这个程序？': 'Run this program?',
+  '以下内容由 Agent 或其他人写入，启用后会在这台电脑上运行。':
+    'An agent or somebody else has written this. Once it is on, it runs on this computer.',
   '启用后会运行或连接：': 'Once it is on, this runs or is reached:',
   '服务的密钥从环境变量 {name} 读取。':
     'The key of the service is read from the environment variable {name}.',

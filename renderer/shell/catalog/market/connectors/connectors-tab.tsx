@@ -32,6 +32,7 @@ import {
   toldHeaders,
 } from './connector-draft.ts';
 import { createWithKey, keepsKeys, ReplacedKey } from './connector-key.tsx';
+import { agreesToProgram, switchConnector } from './connector-program.ts';
 import { type HostApplication, useConnectors } from './use-connectors.ts';
 
 interface ConnectorForm extends ReadConnector {
@@ -84,10 +85,12 @@ export function ConnectorsTab() {
       // Its key would take the place of the other one's.
       if (listed?.connectors.some((known) => known.id === id)) throw new Error('connector_conflict');
       const given = [...(scriptPath ? [scriptPath] : []), ...linesOf(args)];
+      if (!(await agreesToProgram({ ...draft, args: given }))) return undefined;
       await createWithKey({ ...draft, id, args: given, url, enabled }, isService ? key : '');
       await read();
+      setForm(null);
       return undefined;
-    }).then((isDone) => isDone && setForm(null));
+    });
   const change = (name: string, work: () => Promise<unknown> | undefined) =>
     run(name, async () => {
       await work();
@@ -217,11 +220,8 @@ export function ConnectorsTab() {
             <div className="catalog-tools">
               <Button
                 disabled={isBusy}
-                onClick={() =>
-                  void change('toggle', () =>
-                    getLocalBackend().connectorToggle({ id: shown.id, enabled: !shown.enabled }),
-                  )
-                }
+                actionId="catalog.connector.switch"
+                onClick={() => void change('toggle', () => switchConnector(shown))}
               >
                 {t(shown.enabled ? '禁用' : '启用')}
               </Button>
