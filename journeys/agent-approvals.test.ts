@@ -21,6 +21,7 @@ import { until } from './until.ts';
 const PROJECT = 'default';
 const CARD = '[data-action-ui-id="chat.approval"]';
 const ALLOW = '[data-action-ui-id="chat.approval-once"]';
+const PRESSABLE = `${ALLOW}:enabled`;
 const GENERIC = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
 /** What the stand-in calls the first conversation. */
 const TALK = 'A talk with the stan';
@@ -71,10 +72,23 @@ async function addGroup(): Promise<void> {
   await sees('There they are.');
 }
 
+/** Somebody presses what was there, just as the question comes in its place. */
+const pressAsItComes = () =>
+  page.evaluate((allow) => {
+    const seen = new MutationObserver(() => {
+      const button = document.querySelector<HTMLElement>(allow);
+      if (!button) return;
+      seen.disconnect();
+      button.click();
+    });
+    seen.observe(document.body, { childList: true, subtree: true });
+  }, ALLOW);
+
 test('a deletion names all that goes, waits for a word, and is one step back', async () => {
   const { ids: before } = await stored();
   await addGroup();
   endpoint.play(deletion('all', 'declined'));
+  await pressAsItComes();
   await say('Delete the group');
   await page.waitForSelector(CARD);
   const named = await page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent));
@@ -88,6 +102,7 @@ test('a deletion names all that goes, waits for a word, and is one step back', a
   await page.waitForSelector(CARD);
   assert.equal(heardOf(endpoint, 'declined').error, 'APPROVAL_DECLINED');
   const entries = (await ledger()).length;
+  await page.waitForSelector(PRESSABLE);
   await page.click(ALLOW, { count: 2 });
   await sees('They are gone.');
   assert.deepEqual(await stored(), { ids: before, edges: 0 });
@@ -132,7 +147,7 @@ test('what has changed since the question is not what was agreed to; another con
 test('a stopped request has nothing done, whoever says yes later', async () => {
   endpoint.play(deletion('d', 'stopped'));
   await say('Delete card d');
-  await page.waitForSelector(ALLOW);
+  await page.waitForSelector(PRESSABLE);
   const button = (await page.$(ALLOW))!;
   // Both in one moment, as fast as nobody can press.
   await page.evaluate((allow) => {
@@ -213,7 +228,7 @@ test('the second half of a double click agrees to nothing that its user has not 
   const calls = nodes.flatMap(({ id }) => deletion(id, `gone_${id}`).pieces!);
   endpoint.play({ pieces: calls, finish: 'tool_calls' });
   await say('Delete card one');
-  const { x, y, width, height } = (await (await page.waitForSelector(ALLOW))!.boundingBox())!;
+  const { x, y, width, height } = (await (await page.waitForSelector(PRESSABLE))!.boundingBox())!;
   await page.mouse.move(x + width / 2, y + height / 2);
   for (const clickCount of [1, 2]) {
     await page.mouse.down({ clickCount });

@@ -1,10 +1,10 @@
-import { type MouseEvent, useId, useRef, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { toolLabel } from '../../config/contracts/agents/tool-words.ts';
 import { isCostlier } from '../../config/contracts/agents/trust-changes.ts';
 import type { ActionRuntime } from '../agent/actions/action-runtime.ts';
-import type { ApprovalChoice, WaitingApproval } from '../agent/actions/approval-questions.ts';
+import type { WaitingApproval } from '../agent/actions/approval-questions.ts';
 import type { AskedOrder } from '../agent/actions/paid-orders.ts';
 import { type IntentEdits, intentConfirmationParams } from '../agent/methods/canvas/canvas-intents.ts';
 import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
@@ -63,12 +63,31 @@ const rememberLabelOf = ({ call, forAnyArguments }: WaitingApproval): string => 
 
 /** What the agent may only do when the user says so, with everything that it would change. The canvas stays at hand. */
 export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
-  const { waiting } = useStore(questions.state);
+  const { waiting, askedAt } = useStore(questions.state);
+  const isSeen = useSeen(askedAt);
   return (
     waiting && (
-      <OpenApproval key={waiting.actionId} waiting={waiting} questions={questions} projectId={projectId} />
+      <OpenApproval
+        key={waiting.actionId}
+        waiting={waiting}
+        isSeen={isSeen}
+        questions={questions}
+        projectId={projectId}
+      />
     )
   );
+}
+
+/** It comes by itself. Whoever presses sooner meant what was there before. */
+const SEEN_MS = 600;
+
+function useSeen(askedAt: number | undefined): boolean {
+  const [seen, setSeen] = useState<number>();
+  useEffect(() => {
+    const timer = setTimeout(() => setSeen(askedAt), SEEN_MS);
+    return () => clearTimeout(timer);
+  }, [askedAt]);
+  return seen === askedAt;
 }
 
 const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } as const;
@@ -101,7 +120,12 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
   );
 }
 
-function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { waiting: WaitingApproval }) {
+function OpenApproval({
+  waiting,
+  isSeen,
+  questions,
+  projectId,
+}: ApprovalCardProps & { waiting: WaitingApproval; isSeen: boolean }) {
   const t = useTranslate();
   const id = useId();
   const card = useRef<HTMLElement>(null);
@@ -119,14 +143,9 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
   } = waiting;
   const [edits, setEdits] = useState<IntentEdits>({});
   const { intent, order } = waiting;
+  const isClosed = isDecided || !isSeen;
   const decide = (choice: Parameters<typeof questions.decide>[1]) =>
     questions.decide(actionId, choice, intent && edits);
-  /** The second half of a double click was meant for the question that stood there before. */
-  const onPress =
-    (choice: ApprovalChoice) =>
-    ({ detail }: MouseEvent) => {
-      if (detail < 2) decide(choice);
-    };
   const count = targets.length;
   /** Cards are called as on the canvas; a command or a file stands as it is. */
   const nameOf = ({ id: own, title }: (typeof targets)[number]) =>
@@ -199,14 +218,14 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
       <footer>
         {yes ? (
           <>
-            <Button size="s" disabled={isDecided} onClick={onPress('deny')} actionId="chat.approval-deny">
+            <Button size="s" disabled={isClosed} onClick={() => decide('deny')} actionId="chat.approval-deny">
               {t('不通过')}
             </Button>
             {mayAllowAll && opensAddress(method) && (
               <Button
                 size="s"
-                disabled={isDecided}
-                onClick={onPress('always')}
+                disabled={isClosed}
+                onClick={() => decide('always')}
                 actionId="chat.approval-always"
               >
                 {t('本次请求都打开')}
@@ -216,8 +235,8 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
               size="s"
               look={isDeletion ? 'danger' : 'primary'}
               busy={isDecided}
-              disabled={isDeletion && (count === 0 || preview !== undefined)}
-              onClick={onPress('once')}
+              disabled={isClosed || (isDeletion && (count === 0 || preview !== undefined))}
+              onClick={() => decide('once')}
               actionId="chat.approval-once"
             >
               {t(yes)}
@@ -226,7 +245,7 @@ function OpenApproval({ waiting, questions, projectId }: ApprovalCardProps & { w
         ) : (
           <ApprovalControl
             label="由你决定"
-            disabled={isDecided}
+            disabled={isClosed}
             allowRequestApproval={mayAllowAll || mayAllowForGood}
             onDecision={decide}
             {...(mayAllowForGood && {

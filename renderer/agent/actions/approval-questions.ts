@@ -43,7 +43,7 @@ export interface WaitingApproval {
 }
 
 export interface ApprovalQuestions {
-  readonly state: StoreApi<{ readonly waiting?: WaitingApproval | undefined }>;
+  readonly state: StoreApi<{ readonly waiting?: WaitingApproval | undefined; readonly askedAt?: number }>;
   /** Nothing when the call ended before there was an answer. */
   ask(question: WaitingApproval, signal: AbortSignal): Promise<UserDecision | undefined>;
   /** A second answer changes nothing. */
@@ -56,13 +56,11 @@ export interface ApprovalQuestions {
   close(actionId: string): void;
 }
 
-const DOUBLE_CLICK_MS = 600;
 /** What is sent sooner was being written when the question came. */
 const READING_MS = 1500;
 
 export function createApprovalQuestions(): ApprovalQuestions {
-  const state = createStore<{ waiting?: WaitingApproval | undefined }>(() => ({}));
-  let askedAt = 0;
+  const state = createStore<{ waiting?: WaitingApproval | undefined; askedAt?: number }>(() => ({}));
   let answer: ((decision?: UserDecision) => void) | undefined;
   const isAbout = (actionId: string) => state.getState().waiting?.actionId === actionId;
   const close = (actionId: string) => {
@@ -71,8 +69,6 @@ export function createApprovalQuestions(): ApprovalQuestions {
   function decide(actionId: string, choice: ApprovalChoice, edits?: IntentEdits): void {
     const { waiting } = state.getState();
     if (!waiting || !isAbout(actionId) || waiting.isDecided) return;
-    // The second half of a double click was meant for what stood there before.
-    if (waiting.hasChanged && Date.now() - askedAt < DOUBLE_CLICK_MS) return;
     state.setState({ waiting: { ...waiting, isDecided: true } });
     answer?.({ choice, ...(edits && { edits }) });
   }
@@ -83,17 +79,16 @@ export function createApprovalQuestions(): ApprovalQuestions {
       const { promise, resolve } = Promise.withResolvers<UserDecision | undefined>();
       const end = () => resolve(undefined);
       answer = resolve;
-      askedAt = Date.now();
       signal.addEventListener('abort', end, { once: true });
       if (signal.aborted) end();
-      else state.setState({ waiting: question });
+      else state.setState({ waiting: question, askedAt: Date.now() });
       const decision = await promise;
       signal.removeEventListener('abort', end);
       if (!decision || decision.choice === 'deny' || decision.choice === 'adjusted') close(question.actionId);
       return decision;
     },
     agree() {
-      const { waiting } = state.getState();
+      const { waiting, askedAt = 0 } = state.getState();
       // What he has changed of a proposal stands in its card alone.
       const isOpen = waiting && !waiting.isDecided && !waiting.wantsPress;
       const isMeant = isOpen && !waiting.intent && Date.now() - askedAt >= READING_MS;
