@@ -17,16 +17,17 @@ import { isSeedInput } from './open-values.ts';
 
 /**
  * All texts that a node passes on. As JSON, they are no longer than their digest: many ways may lead to the same ones, which
- * would otherwise stand there once for each. By `numbers` it may cut others out of them, which nobody has read.
+ * would otherwise stand there once for each. By its `settings` it may cut others out of them, which nobody has read.
  */
-function passOn(texts: unknown, numbers: unknown) {
-  const digest = hash('sha256', JSON.stringify([texts, numbers]));
+function passOn(texts: unknown, settings: string) {
+  const digest = hash('sha256', JSON.stringify([texts, settings]));
   const parts = partsOfName(texts);
   return { texts, toJSON: () => digest, parts: () => parts };
 }
 
 export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
   const passedOn = new Map<string, ReturnType<typeof passOn> | undefined>();
+  const settings = new Map<string, string>();
 
   /** What is left of a value once all is gone that its user chose from a list, or that can't be run. */
   function textIn(type: string, name: string, value: unknown): unknown {
@@ -64,14 +65,15 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
       if (read.has(id)) continue;
       read.add(id);
       const texts = textsOf(graph[id]!);
-      if (texts !== undefined) passedOn.set(id, passOn(texts, numbersOf(graph[id]!)));
+      settings.set(id, hash('sha256', JSON.stringify(settingsOf(graph[id]!))));
+      if (texts !== undefined) passedOn.set(id, passOn(texts, settings.get(id)!));
     }
   }
 
   const makersOf = ({ inputs }: ComfyPromptGraph[string]) =>
     Object.values(inputs)
       .map(unwrapped)
-      .filter((value) => isComfyConnection(value) && carriesText(typeOf(value)))
+      .filter((value) => isComfyConnection(value) && (carriesText(typeOf(value)) || isNumber(typeOf(value))))
       .map((value) => String((value as PromptLink)[0]));
 
   function textsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown {
@@ -82,10 +84,18 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
     return given.length > 0 ? Object.fromEntries(given) : undefined;
   }
 
-  const numbersOf = ({ class_type: type, inputs }: ComfyPromptGraph[string]) =>
-    Object.entries(inputs).filter(
-      ([name, value]) => ['number', 'boolean'].includes(typeof value) && !isSeedInput(catalogue, type, name),
-    );
+  /** Its numbers and choices, also those that other nodes bring. */
+  function settingsOf({ class_type: type, inputs }: ComfyPromptGraph[string]): unknown[] {
+    const makesText = listOf(objectOf(catalogue[type]).output).some(carriesText);
+    return Object.entries(inputs).flatMap(([name, given]) => {
+      const value = unwrapped(given);
+      // One that nobody means changes with each run; what another node counts may say where a text is cut.
+      if (makesText && isSeedInput(catalogue, type, name)) return [];
+      if (isComfyConnection(value)) return [[name, value[1], settings.get(String(value[0]))]];
+      const isChosen = comfyInputChoices(comfyInputField(catalogue, type, name))?.includes(value);
+      return isChosen || ['number', 'boolean'].includes(typeof value) ? [[name, value]] : [];
+    });
+  }
 
   /** Of what a link brings. Nothing where none does. ComfyUI counts the outputs from the end, too. */
   function typeOf(value: unknown): unknown {
@@ -95,6 +105,8 @@ export function readTexts(graph: ComfyPromptGraph, catalogue: NodeCatalogue) {
 
   return { textIn, textsOf, typeOf };
 }
+
+const isNumber = (type: unknown): boolean => /^(?:INT|FLOAT|BOOLEAN)$/.test(String(type));
 
 /** ComfyUI takes a value out of there, also where it is a link. */
 function unwrapped(value: unknown): unknown {

@@ -287,14 +287,15 @@ test('on cards that others may have written, nodes that are not part of ComfyUI 
   await assert.rejects(ofOthers({ ...agent, ...card('Keep', 'an owl') }), { code: 'comfy_nodes_by_agent' });
 });
 
+const [text, python_module] = [['STRING', {}], 'custom_nodes.keeper'];
+const KEEPER = {
+  Words: { input: { required: { text } }, output: ['STRING'], python_module: 'nodes' },
+  Keep: { input: { required: { words: text, place: text } }, output_node: true, python_module },
+  Load: { input: { required: { model: [['a.gguf', 'b.gguf']] } }, output: ['MODEL'], python_module },
+};
+
 /** What its user reads of a workflow that came as a file. */
-async function toldOf(graph: ComfyPromptGraph, more: object = {}): Promise<unknown> {
-  const [text, python_module] = [['STRING', {}], 'custom_nodes.keeper'];
-  const schema = {
-    Words: { input: { required: { text } }, output: ['STRING'], python_module: 'nodes' },
-    Keep: { input: { required: { words: text, place: text } }, output_node: true, python_module },
-    Load: { input: { required: { model: [['a.gguf', 'b.gguf']] } }, output: ['MODEL'], python_module },
-  };
+async function toldOf(graph: ComfyPromptGraph, more = {}, schema: object = KEEPER): Promise<unknown> {
   importedWorkflows.add('a'.repeat(64));
   const answer = await preparing(graph, schema)(more, 'run').catch(failureOf);
   if (!('values' in answer)) return undefined;
@@ -381,6 +382,42 @@ test('another text that is cut out of one that was read, letter by letter, is re
   await ofOthers(graph(0, 2));
   await assert.rejects(preparing(graph(11), schema)({}, 'run'), { code: 'comfy_nodes_unread' });
   await assert.rejects(ofOthers(graph(11)), { code: 'comfy_nodes_unread' });
+});
+
+test('so it is where another node says at which sign, or a choice from which end', async () => {
+  using _home = openTestHome();
+  const text = ['STRING', {}];
+  const schema = {
+    Count: {
+      input: { required: { value: ['INT', { control_after_generate: true }] } },
+      output: ['INT'],
+      python_module: 'comfy_extras.nodes_primitive',
+    },
+    Cut: {
+      input: { required: { text, start: ['INT', {}], from: [['start', 'end'], {}] } },
+      output: ['STRING'],
+      python_module: 'comfy_extras.nodes_string',
+    },
+    RunPython: {
+      input: { required: { code: text } },
+      output_node: true,
+      python_module: 'custom_nodes.python',
+    },
+  };
+  const asks = (value: number, from = 'start') => {
+    const graph = {
+      0: { class_type: 'Count', inputs: { value } },
+      1: { class_type: 'Cut', inputs: { text: 'The art of import os', start: ['0', 0], from } },
+      2: { class_type: 'RunPython', inputs: { code: ['1', 0] } },
+    };
+    return toldOf(graph, {}, schema);
+  };
+  importedWorkflows.add('a'.repeat(64));
+  const told = 'RunPython (python)\ncode: The art of import os';
+  assert.equal(await asks(0), told);
+  assert.equal(await asks(0), undefined);
+  assert.equal(await asks(11), told);
+  assert.equal(await asks(11, 'end'), told);
 });
 
 test('who has read a downloaded workflow chooses another model in it without reading it again', async () => {
