@@ -4,6 +4,7 @@ import { renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { ElementHandle } from 'puppeteer-core';
+import { writePhonePhoto } from '../local-backend/assets/test-phone-photo.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { applicationCanvas } from './canvas-page.ts';
 import { action } from './page-actions.ts';
@@ -72,6 +73,15 @@ test('a picture and a sound come in through the panel, and are there after a res
   await page.waitForFunction(() => document.querySelectorAll('.canvas-node-type-image').length === 2);
   const rows = `${action('canvas.assets-list')}[data-assets-count="2"]`;
   await page.waitForSelector(rows);
+});
+
+test('a phone’s photo is an ordinary picture', async () => {
+  const photo = join(media.folder, 'IMG_2040.HEIC');
+  const form = { width: 600, height: 450, tile: 256, turns: 3 };
+  writePhonePhoto(photo, ['-f', 'lavfi', '-i', 'testsrc=s=600x450'], form);
+  await bring(photo);
+  const shown = await page.waitForSelector('.media-card-stage > img[alt*="IMG_2040.jpg"]');
+  await page.waitForFunction((image) => (image as HTMLImageElement).naturalHeight === 600, {}, shown);
 });
 
 test('a film seeks', async () => {

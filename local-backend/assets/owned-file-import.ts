@@ -20,10 +20,11 @@ import { renameSyncWithSharingRetry } from '../files/atomic-file.ts';
 import { ensureContained } from '../files/contained-path.ts';
 import { errorCode } from '../files/error-code.ts';
 import type { FileIdentity } from '../files/file-identity.ts';
-import { copyMetered } from '../files/metered-copy.ts';
+import { copyHashed, copyMetered } from '../files/metered-copy.ts';
 import { MAX_IMPORTED_ASSET_BYTES } from './media-types.ts';
 import { ownedFileImportPayload } from './owned-file-request.ts';
 import { validateOwnedModel } from './owned-model.ts';
+import { shownName, shownPicture } from './shown-pictures.ts';
 
 export interface OwnedFileProbe {
   inspect(file: string): Promise<{ mediaType: string; extension: string; mimeType: string }>;
@@ -75,9 +76,12 @@ export async function importOwnedProjectFile(
   if (path.split('/', 1)[0] === projectId) throw new Error('asset_owned_import_project_prefix_denied');
   const capture = mkdtempSync(join(tmpdir(), 'fabrio-owned-import-'));
   try {
-    const captured = join(capture, 'captured.bin');
+    const original = join(capture, 'captured.bin');
     const maxBytes = recoveryNode ? MAX_IMPORTED_ASSET_BYTES : MAX_BYTES;
-    const identity = await captureFile(call.projectDirectory(projectId), path, captured, maxBytes);
+    const given = await captureFile(call.projectDirectory(projectId), path, original, maxBytes);
+    const shown = await shownPicture(original);
+    const captured = shown ? join(capture, 'shown.bin') : original;
+    const identity = shown ? await copyHashed(shown, captured) : given;
     const content = await classify(captured, extname(path).toLowerCase(), call.probe);
     const sourcePath = join(capture, `captured${content.extension}`);
     renameSyncWithSharingRetry(captured, sourcePath);
@@ -100,7 +104,7 @@ export async function importOwnedProjectFile(
       kind: content.kind,
       sourcePath,
       expectedRevision: payload.expectedRevision,
-      label: payload.label?.trim() || basename(path),
+      label: payload.label?.trim() || (shown ? shownName(basename(path)) : basename(path)),
       ...(payload.actionId !== undefined && { byAgent: true as const }),
       ...item,
     });

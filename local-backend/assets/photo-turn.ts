@@ -33,21 +33,40 @@ export function photoTurn(header: Buffer): readonly string[] {
     const at = header.indexOf(name, properties);
     return at < 0 ? undefined : header[at + name.length];
   };
-  const [angle = 0, axis] = [byteAfter('irot'), byteAfter('imir')];
-  return [...BY_ANGLE[angle & 3]!, ...(axis === undefined ? [] : [BY_AXIS[axis & 1]!])];
+  return turnFilters(byteAfter('irot'), byteAfter('imir'));
 }
+
+/** By what such a photo says of itself, in this order. */
+export const turnFilters = (angle = 0, axis?: number): readonly string[] => [
+  ...BY_ANGLE[angle & 3]!,
+  ...(axis === undefined ? [] : [BY_AXIS[axis & 1]!]),
+];
 
 /** Of camera notes in the form of a TIFF file; 1, which is upright, when they don't tell. */
 export function orientationIn(notes: Buffer): number {
-  const isLittle = notes.toString('latin1', 0, 2) === 'II';
+  const at = orientationAt(notes);
+  return at === undefined ? 1 : isLittle(notes) ? notes.readUInt16LE(at) : notes.readUInt16BE(at);
+}
+
+/** The notes of a photo that was turned. */
+export function uprightNotes(notes: Buffer): Buffer {
+  const upright = Buffer.from(notes);
+  const at = orientationAt(notes);
+  if (at !== undefined) isLittle(notes) ? upright.writeUInt16LE(1, at) : upright.writeUInt16BE(1, at);
+  return upright;
+}
+
+const isLittle = (notes: Buffer): boolean => notes.toString('latin1', 0, 2) === 'II';
+
+function orientationAt(notes: Buffer): number | undefined {
   const two = (at: number) =>
-    at + 2 > notes.length ? 0 : isLittle ? notes.readUInt16LE(at) : notes.readUInt16BE(at);
+    at + 2 > notes.length ? 0 : isLittle(notes) ? notes.readUInt16LE(at) : notes.readUInt16BE(at);
   const four = (at: number) =>
-    at + 4 > notes.length ? 0 : isLittle ? notes.readUInt32LE(at) : notes.readUInt32BE(at);
+    at + 4 > notes.length ? 0 : isLittle(notes) ? notes.readUInt32LE(at) : notes.readUInt32BE(at);
   const directory = four(4);
   for (let entry = 0; entry < two(directory); entry += 1) {
     const at = directory + 2 + entry * 12;
-    if (two(at) === ORIENTATION_TAG) return two(at + 8);
+    if (two(at) === ORIENTATION_TAG) return at + 10 > notes.length ? undefined : at + 8;
   }
-  return 1;
+  return undefined;
 }

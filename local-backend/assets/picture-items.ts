@@ -2,6 +2,10 @@
 // is, and another one where its pieces lie.
 import { boxesIn, contentOf, type Piece } from './file-boxes.ts';
 
+export interface ItemPiece extends Piece {
+  item: number;
+}
+
 /** All others are seen. */
 const NOTES = ['Exif', 'mime', 'uri '];
 /** A photo has a handful. */
@@ -9,29 +13,33 @@ const MOST_PIECES = 1000;
 
 /** Where in the file the notes lie. `meta` is the box that tells of the items. */
 export function notesOfPhoto(file: Buffer, meta: Buffer): Piece[] {
-  const boxes = meta.subarray(4);
-  const notes = notesIn(contentOf(boxes, 'iinf'));
-  const inside = contentOf(boxes, 'idat').byteOffset - file.byteOffset;
+  const kinds = kindsOfItems(meta);
   return [
-    ...piecesIn(contentOf(boxes, 'iloc'), inside)
-      .filter(({ item }) => notes.has(item))
+    ...piecesOfItems(file, meta)
+      .filter(({ item }) => NOTES.includes(kinds.get(item) ?? ''))
       .take(MOST_PIECES),
   ];
 }
 
-function notesIn(list: Buffer): ReadonlySet<number> {
+export function kindsOfItems(meta: Buffer): ReadonlyMap<number, string> {
+  const list = contentOf(meta.subarray(4), 'iinf');
   const entries = boxesIn(list.subarray(list[0] === 0 ? 6 : 8)).map(({ content }) => {
     const next = readerOf(content);
     const version = next(4) >>> 24;
     const item = next(version < 3 ? 2 : 4);
     next(2);
-    return { item, kind: content.toString('latin1', next.at(), next.at() + 4) };
+    return [item, content.toString('latin1', next.at(), next.at() + 4)] as const;
   });
-  return new Set([...entries].filter(({ kind }) => NOTES.includes(kind)).map(({ item }) => item));
+  return new Map(entries);
+}
+
+export function piecesOfItems(file: Buffer, meta: Buffer): Generator<ItemPiece> {
+  const boxes = meta.subarray(4);
+  return piecesIn(contentOf(boxes, 'iloc'), contentOf(boxes, 'idat').byteOffset - file.byteOffset);
 }
 
 /** `inside` is where those lie that the box holds itself. */
-function* piecesIn(list: Buffer, inside: number): Generator<Piece & { item: number }> {
+function* piecesIn(list: Buffer, inside: number): Generator<ItemPiece> {
   const next = readerOf(list);
   const version = next(4) >>> 24;
   const widths = next(2);
@@ -52,12 +60,12 @@ function* piecesIn(list: Buffer, inside: number): Generator<Piece & { item: numb
 }
 
 /** Reads one number after the other; 0 behind the end. */
-function readerOf(bytes: Buffer) {
+export function readerOf(bytes: Buffer) {
   let place = 0;
-  const next = (width: number): number => {
-    const digits = bytes.subarray(place, place + width);
-    place += width;
-    return digits.reduce((sum, digit) => sum * 256 + digit, 0);
+  const take = (length: number): Buffer => {
+    place += length;
+    return bytes.subarray(place - length, place);
   };
-  return Object.assign(next, { at: () => place, isOver: () => place > bytes.length });
+  const next = (width: number): number => take(width).reduce((sum, digit) => sum * 256 + digit, 0);
+  return Object.assign(next, { take, at: () => place, isOver: () => place > bytes.length });
 }

@@ -26,10 +26,6 @@ export const ASSET_MESSAGES: MessageTable = {
     '图片已损坏，只能显示可以读取的部分：{names}',
     'Damaged, and shown only as far as it can be read: {names}',
   ],
-  photos_not_shown: [
-    'HEIC 照片无法在这里显示：{names}。请存为 JPEG 后再添加。',
-    'HEIC photos can’t be shown here: {names}. Save them as JPEG, then add those.',
-  ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
@@ -79,6 +75,10 @@ export const ASSET_MESSAGES: MessageTable = {
     'The file is empty or larger than 4 GB and can’t be imported.',
   ],
   asset_import_extension_invalid: ['不支持这种文件格式。', 'This kind of file can’t be imported here.'],
+  asset_import_photo_unreadable: [
+    '照片无法打开，可能已损坏。如果在别处能看到它，请存为 JPEG 后再添加。',
+    'This photo can’t be opened and may be damaged. If you can see it elsewhere, save it as JPEG and add that.',
+  ],
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
   asset_import_identity_exists: NODE_TAKEN,
   EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID: NODE_TAKEN,

@@ -16,7 +16,9 @@ import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import type { AssetImportItem } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { writePhonePhoto } from '../../assets/test-phone-photo.ts';
 import { createBrowserImportStaging } from '../../files/browser-import-staging.ts';
+import { hashFile } from '../../files/file-identity.ts';
 import { readAssetRow } from '../assets/asset-rows.ts';
 import { readSnapshot } from '../canvases/snapshots.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
@@ -208,6 +210,27 @@ test('a result whose import died before it was recorded can still come in', (t) 
       'nothing is written over',
     );
   }
+});
+
+test('a phone’s photo comes in as a picture, under its own name', async (t: TestContext) => {
+  const store = openTestProject(t);
+  const manager = createProjectStoreManager(store.projectsRoot);
+  t.after(() => manager.close());
+  const path = source(store, 'upload');
+  writePhonePhoto(path, ['-f', 'lavfi', '-i', 'testsrc'], { width: 100, height: 80, tile: 64 });
+  const { sha256, size: byteSize } = hashFile(path);
+  const item = {
+    kind: 'image' as const,
+    nodeId: 'photo',
+    sourcePath: path,
+    label: '海边.HEIC',
+    sha256,
+    byteSize,
+  };
+  assert.ok((await manager.importAssets('film', { items: [item], expectedRevision: 1 })).ok);
+  const [asset] = await manager.listAssets('film');
+  assert.deepEqual([asset!.label, asset!.mimeType], ['海边.jpg', 'image/jpeg']);
+  assert.match(String(asset!.artifactPath), /\.jpg$/);
 });
 
 test('files are copied before the project is locked, and what was not used goes', async (t: TestContext) => {

@@ -1,8 +1,17 @@
 // What an import needs time for and no lock: it is done while others go on working on the project.
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { SingleAssetImport } from '../../../config/contracts/asset-operations.ts';
-import { isObject, listOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import { importMediaMetadata } from '../../assets/import-media-metadata.ts';
+import { shownName, shownPicture } from '../../assets/shown-pictures.ts';
+import { isFile } from '../../files/path-facts.ts';
 import { stageImport } from '../imports/staged-content.ts';
 import { isKeptOutput, requireKeptFile } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
@@ -33,11 +42,36 @@ export async function prepareImport(
     requireKeptFile(item as unknown as SingleAssetImport, directory);
   }
   if (isKeptOutput(given as unknown as SingleAssetImport)) return undefined;
-  const payload = await importMediaMetadata(given);
+  const payload = await importMediaMetadata(await withShownPictures(given));
   const end = await stageImport(payload, {
     projectsRoot: access.projectsRoot,
     assetDirectory: join(directory, 'assets'),
     store: access.stores.get(projectId),
   });
   return { args: args.with(position, payload), end };
+}
+
+async function withShownPictures(payload: JsonObject): Promise<JsonObject> {
+  if (!Array.isArray(payload.items)) return shown(payload);
+  return {
+    ...payload,
+    items: await Promise.all(payload.items.map((item) => (isObject(item) ? shown(item) : item))),
+  };
+}
+
+/** What is wrong with a file is told by the import. */
+async function shown(item: JsonObject): Promise<JsonObject> {
+  const { sourcePath, label, metadata } = item;
+  const isThere = typeof sourcePath === 'string' && isFile(sourcePath);
+  const picture = isThere && (await shownPicture(sourcePath));
+  if (!picture) return item;
+  const { sha256: _, byteSize: __, ...given } = item;
+  const { name } = objectOf(metadata);
+  return {
+    ...given,
+    sourcePath: picture,
+    mimeType: 'image/jpeg',
+    label: shownName(textOf(label) || basename(sourcePath)),
+    ...(isText(name) && { metadata: { ...objectOf(metadata), name: shownName(name) } }),
+  };
 }

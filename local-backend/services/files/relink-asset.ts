@@ -6,6 +6,7 @@ import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operatio
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
+import { shownName, shownPicture } from '../../assets/shown-pictures.ts';
 import { discardFile, flushNames } from '../../files/atomic-file.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { copyMetered } from '../../files/metered-copy.ts';
@@ -47,8 +48,9 @@ const SAFE_EXTENSION = /^\.[a-z0-9]{1,10}$/;
 
 export async function relinkAsset(
   context: FileServiceContext,
-  request: RelinkRequest,
+  given: RelinkRequest,
 ): Promise<AssetUpdateAnswer> {
+  const request = { ...given, content: await shownContent(given.content) };
   const { projectId, assetId, expectedRevision, canvasId, content, origin } = request;
   const { label, extension } = content;
   const asset = await liveAsset(context, request);
@@ -92,6 +94,12 @@ export async function relinkAsset(
     },
     () => discardFile(artifactPath),
   );
+}
+
+async function shownContent(content: NewContent): Promise<NewContent> {
+  const sourcePath = await shownPicture(content.sourcePath);
+  if (!sourcePath) return content;
+  return { sourcePath, label: shownName(content.label), extension: '.jpg', mimeType: 'image/jpeg' };
 }
 
 const isUsual = ({ kind }: ProjectAsset, extension: string): boolean =>

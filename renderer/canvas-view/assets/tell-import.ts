@@ -1,7 +1,6 @@
 import type { AssetPlacement } from '../../../config/contracts/asset-operations.ts';
 import { failureOf, finding } from '../../../config/contracts/failure.ts';
 import { firstNames, type ImportOutcome, refusedFiles } from '../../model/importing/import-batches.ts';
-import { isPhonePhoto } from '../../model/importing/media-sizes.ts';
 import { withExitGuard } from '../../persistence/persistence-registry.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { showToast, tellWhenLong } from '../../ui/notices/toasts.ts';
@@ -38,11 +37,6 @@ export async function tellImport(
 }
 
 export function tellDamaged(names: readonly string[]): void {
-  const { photos = [], others = [] } = Object.groupBy(names, (name) =>
-    isPhonePhoto(name) ? 'photos' : 'others',
-  );
-  const tell = (code: string, told: readonly string[]) =>
-    told.length > 0 && showToast(finding(code, { names: firstNames(told) }), { tone: 'error' });
-  tell('photos_not_shown', photos);
-  tell('pictures_damaged', others);
+  if (names.length === 0) return;
+  showToast(finding('pictures_damaged', { names: firstNames(names) }), { tone: 'error' });
 }

@@ -2,7 +2,7 @@
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
 
 const EXTENSIONS: Readonly<Record<ImportKind | 'text', string>> = {
-  image: 'png jpg jpeg webp gif bmp svg heic heif',
+  image: 'png jpg jpeg webp gif bmp svg avif heic heif hif',
   video: 'mp4 mov avi mkv webm',
   audio: 'mp3 wav aac flac ogg m4a',
   text: 'txt md json',

@@ -45,9 +45,9 @@ export interface ImportBasis {
   isStep?: true;
 }
 
-/** What the store takes of each kind. */
+/** What the store takes of each kind. Of the photos of phones it makes others, which pages can draw. */
 const EXTENSIONS: Readonly<Record<Exclude<ImportKind, 'file'>, readonly string[]>> = {
-  image: ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif', 'bmp'],
+  image: ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif', 'bmp', 'heic', 'heif', 'hif'],
   video: ['mp4', 'webm', 'mov', 'mkv'],
   audio: ['mp3', 'wav', 'm4a', 'ogg', 'flac'],
 };

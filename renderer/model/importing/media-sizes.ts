@@ -1,11 +1,14 @@
 // How large pictures and films will stand on the canvas, read from the first bytes of their files.
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
+import { mediaLineageFormat } from '../../../config/contracts/media/media-lineage.ts';
 import { pause } from '../../persistence/pause.ts';
 import { kindOfFile } from './imported-files.ts';
 
 /** A picture tells its size long before its end. */
 const HEAD_BYTES = 256 * 1024;
+/** What kind of picture it is stands at its very beginning. */
+const NAME_BYTES = 16;
 const AT_ONCE = 8;
 /** Some programs write notes of their own behind the picture. */
 const TAIL_BYTES = 64 * 1024;
@@ -24,9 +27,6 @@ export async function mediaSizes(files: readonly File[]): Promise<(Size | undefi
   return sizes;
 }
 
-/** Phones take photos so that no page can draw: they lie on the canvas as files. */
-export const isPhonePhoto = (name: string): boolean => /\.hei[cf]$/i.test(name);
-
 /** The names of pictures of which there is little to see, or nothing. */
 export async function damagedPictures(
   files: readonly File[],
@@ -34,12 +34,11 @@ export async function damagedPictures(
 ): Promise<string[]> {
   const damaged: string[] = [];
   for (const [index, file] of files.entries()) {
-    if (isPhonePhoto(file.name)) damaged.push(file.name);
     if (kindOfFile(file) !== 'image' || (sizes[index] && !(await isCutOff(file)))) continue;
     // An element shows whatever can be read of it; this wants all.
     await createImageBitmap(file).then(
       (picture) => picture.close(),
-      () => damaged.push(file.name),
+      async () => (await isDrawnByStore(file)) || damaged.push(file.name),
     );
   }
   return damaged;
@@ -60,6 +59,28 @@ export async function filmLength(file: File): Promise<number | undefined> {
   return duration > 0 && Number.isFinite(duration) ? duration : undefined;
 }
 
+/** Phones take photos that no page can draw: the store makes others of them. */
+export async function isDrawnByStore(file: Blob): Promise<boolean> {
+  return mediaLineageFormat(new Uint8Array(await file.slice(0, NAME_BYTES).arrayBuffer())) === 'heif';
+}
+
+/** It tells the size of each of its tiles, and its own. */
+async function sizeOfPhonePhoto(file: File): Promise<Size | undefined> {
+  if (!(await isDrawnByStore(file))) return undefined;
+  const head = await file.slice(0, HEAD_BYTES).arrayBuffer();
+  const [view, text] = [new DataView(head), new TextDecoder('latin1').decode(head)];
+  const sizes = [...text.matchAll(/ispe.{12}/gs)].map(
+    ({ index }) => [view.getUint32(index + 8), view.getUint32(index + 12)] as const,
+  );
+  const [width, height] = sizes.reduce(
+    (one, other) => (other[0] * other[1] > one[0] * one[1] ? other : one),
+    [0, 0],
+  );
+  const turn = text.indexOf('irot');
+  const liesOnItsSide = turn >= 0 && text.charCodeAt(turn + 4) % 2 === 1;
+  return liesOnItsSide ? computeNodeSize(height, width) : computeNodeSize(width, height);
+}
+
 async function sizeOf(file: File, late: Promise<void>): Promise<Size | undefined> {
   const kind = kindOfFile(file);
   if (kind !== 'image' && kind !== 'video') return undefined;
@@ -69,7 +90,7 @@ async function sizeOf(file: File, late: Promise<void>): Promise<Size | undefined
       ? computeNodeSize(element.videoWidth, element.videoHeight)
       : computeNodeSize(element.naturalWidth, element.naturalHeight);
   release(element);
-  return size;
+  return size ?? (kind === 'image' ? sizeOfPhonePhoto(file) : undefined);
 }
 
 async function readElement(

@@ -9,6 +9,7 @@ import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asse
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
+import { isDrawnByStore } from '../../model/importing/media-sizes.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
 
@@ -74,7 +75,9 @@ export async function recoverNodeAssetFromFile({
   const assetId = missingAssetId(node, projectId);
   if (!assetId) throw new Error('ASSET_RECOVERY_ID_MISSING');
   const kind = await assetKind(authority, projectId, assetId, node);
-  await verify(file, kind);
+  // What comes back of such a photo is another file, which pages can draw.
+  const isMadeAnew = await isDrawnByStore(file);
+  if (!isMadeAnew) await verify(file, kind);
 
   const { document } = await authority.projectOpen({ projectId });
   if (!document.nodes.some(({ id }) => id === node.id)) throw new Error('ASSET_RECOVERY_NODE_MISSING');
@@ -87,7 +90,7 @@ export async function recoverNodeAssetFromFile({
   if (result.ok === false) throw thrown(result.error ? result : 'revision_conflict');
 
   const blob = await readBack(authority, projectId, assetId);
-  if (!(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');
+  if (!isMadeAnew && !(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');
   await verify(blob, kind);
   return { assetId, blob, result };
 }

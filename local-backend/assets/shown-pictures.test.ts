@@ -1,0 +1,64 @@
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { createTestMedia } from '../media/test-media.ts';
+import { withSingleFiles } from '../processes/single-file.ts';
+import { createMediaProbeService } from './media-probe-service.ts';
+import { shownPicture } from './shown-pictures.ts';
+import { writePhonePhoto } from './test-phone-photo.ts';
+
+const PROFILE = Buffer.alloc(70_000, 'colors');
+const PLACE = '+52.5200+013.4050/';
+/** Held on its side. */
+const NOTES = Buffer.from(
+  `MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0${PLACE}`,
+  'latin1',
+);
+const FOUR_COLORS =
+  'color=red:s=75x50[a];color=lime:s=75x50[b];color=blue:s=75x50[c];color=white:s=75x50[d];';
+const INPUT = ['-f', 'lavfi', '-i', `${FOUR_COLORS}[a][b]hstack[e];[c][d]hstack[f];[e][f]vstack`];
+const PHOTO = { width: 150, height: 100, tile: 64, turns: 3, profile: PROFILE, notes: NOTES };
+
+/** In reading order, of each quarter of the picture. */
+function colorsOf(picture: string): string[] {
+  const small = ['-vf', 'format=rgb24,scale=2:2:flags=area', '-f', 'rawvideo', '-pix_fmt', 'rgb24', 'pipe:1'];
+  const pixels = execFileSync('ffmpeg', ['-v', 'error', ...withSingleFiles(['-i', picture]), ...small]);
+  const names = [...pixels].map((value) => (value > 235 ? 'f' : value < 20 ? '0' : value.toString(16)));
+  return [0, 3, 6, 9].map((at) => names.slice(at, at + 3).join(''));
+}
+
+test('a phone’s photo becomes a picture that pages can draw, and looks the same', async (t) => {
+  const { folder } = createTestMedia(t);
+  const photo = join(folder, 'IMG_2040.HEIC');
+  writePhonePhoto(photo, INPUT, PHOTO);
+  const picture = (await shownPicture(photo))!;
+  const { width, height, mimeType } = await createMediaProbeService().inspect(picture);
+  assert.deepEqual([width, height, mimeType], [100, 150, 'image/jpeg']);
+  assert.deepEqual(colorsOf(picture), ['00f', 'f00', 'fff', '0f0']);
+  const stored = readFileSync(picture, 'latin1');
+  assert.ok(stored.includes(PLACE), 'as in every photo of a camera');
+  assert.ok(stored.includes('\x01\x12\0\x03\0\0\0\x01\0\x01'), 'it lies on its side no longer');
+  for (const part of ['\x01\x02', '\x02\x02']) assert.ok(stored.includes(`ICC_PROFILE\0${part}`));
+});
+
+test('a damaged photo is refused, whatever it lacks', async (t) => {
+  const { folder, picture } = createTestMedia(t);
+  const photo = join(folder, 'whole.heic');
+  writePhonePhoto(photo, INPUT, PHOTO);
+  const whole = readFileSync(photo);
+  const firstTile = whole.indexOf('mdat') + 4;
+  const damaged = [
+    whole.subarray(0, 40),
+    whole.subarray(0, -200),
+    // The beginning of a tile says what it is: it is left out, and the others would move up.
+    Buffer.concat([whole.subarray(0, firstTile + 4), Buffer.alloc(8), whole.subarray(firstTile + 12)]),
+  ];
+  for (const [index, bytes] of damaged.entries()) {
+    const path = join(folder, `${index}.heic`);
+    writeFileSync(path, bytes);
+    await assert.rejects(shownPicture(path), { message: 'asset_import_photo_unreadable' }, String(index));
+  }
+  for (const format of ['jpg', 'avif']) assert.equal(await shownPicture(picture(`a.${format}`)), undefined);
+});

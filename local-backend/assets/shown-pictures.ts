@@ -1,0 +1,117 @@
+// Phones take photos that no page can draw. On their way into a project they become JPEG files that look the same and hold the same
+// notes of the camera. Every road into a project leads through here.
+import { readFile, rename, writeFile } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
+import { join } from 'node:path';
+import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
+import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
+import { discardFile } from '../files/atomic-file.ts';
+import { hasAvifBrand } from '../files/file-identity.ts';
+import { hashInBlocks } from '../files/metered-copy.ts';
+import { isFile } from '../files/path-facts.ts';
+import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
+import { inTemporaryFolder } from '../files/temporary-folder.ts';
+import { runCaptured } from '../processes/captured-run.ts';
+import { resolveMediaBinary } from '../processes/media-binaries.ts';
+import { createSerialWork } from '../processes/serial-work.ts';
+import { cropped, type HeicPhoto, heicPhotoIn } from './heic-photo.ts';
+import { uprightNotes } from './photo-turn.ts';
+import { readStart } from './probe-report.ts';
+
+const HEADER_BYTES = 64;
+const TIMEOUT_MS = 3 * 60_000;
+const MAX_OUTPUT_BYTES = 1024 ** 2;
+/** An import that somebody's edit has overtaken begins anew, with the same photos. */
+const KEPT_MS = 5 * 60_000;
+const KEPT = /^[0-9a-f]{64}\.jpg$/;
+/** What a part of a JPEG can hold. */
+const LONGEST_PART = 0xffff - 2;
+/** By the numbers that films have for the ways in which colours are written. */
+const MATRICES: Readonly<Record<number, string>> = { 1: 'bt709', 5: 'bt601', 6: 'bt601', 9: 'bt2020' };
+
+// Each takes several processors for a part of its time.
+const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
+const removals = new Map<string, NodeJS.Timeout>();
+let turns = 0;
+
+/** What a picture is called that was made of one with this name. */
+export const shownName = (name: string): string => name.replace(/\.(?:hei[cf]|hif)$/i, '.jpg');
+
+/** A JPEG file in place of one that no page can draw, for some minutes; nothing for all others. */
+export async function shownPicture(source: string): Promise<string | undefined> {
+  const header = await readStart(source, HEADER_BYTES);
+  if (mediaLineageFormat(header) !== 'heif' || hasAvifBrand(header)) return undefined;
+  turns += 1;
+  return lanes[turns % lanes.length]!(async () => {
+    const folder = privateTemporaryFolder('fabrio-photos');
+    const { sha256 } = await hashInBlocks(source);
+    const kept = join(folder, `${sha256}.jpg`);
+    if (!isFile(kept)) {
+      removeAbandonedFiles(folder, KEPT);
+      await inTemporaryFolder('fabrio-photo-', async (work) => {
+        const photo = heicPhotoIn(await readFile(source));
+        if (!photo) throw unreadable();
+        const made = join(work, 'whole.jpg');
+        await writeFile(made, withFacts(await drawn(photo, work), photo));
+        await rename(made, kept);
+      });
+    }
+    clearTimeout(removals.get(kept));
+    removals.set(kept, setTimeout(() => discardFile(kept), KEPT_MS).unref());
+    return kept;
+  });
+}
+
+const unreadable = (cause?: unknown) => new Error('asset_import_photo_unreadable', { cause });
+
+async function drawn(photo: HeicPhoto, folder: string): Promise<Buffer> {
+  const { columns, rows, width, height, shown, marks } = photo;
+  const [film, output] = [join(folder, 'tiles.hevc'), join(folder, 'photo.jpg')];
+  await writeFile(film, photo.film);
+  const matrix = marks && MATRICES[marks.matrix];
+  const given = matrix ? `in_color_matrix=${matrix}:in_range=${marks.isFullRange ? 'pc' : 'tv'}:` : '';
+  const picture = [
+    ...(columns * rows > 1 ? [`tile=${columns}x${rows}`] : []),
+    cropped(width, height),
+    ...shown,
+    `scale=${given}out_color_matrix=bt601:out_range=pc`,
+    'format=yuvj420p|yuvj422p|yuvj444p',
+  ];
+  const graph = `[0:v]split[tiles][each];[tiles]${picture.join(',')}[photo];[each]scale=16:16[counted]`;
+  const { stdout, stderr, exit, endedBy } = await runCaptured(
+    resolveMediaBinary('ffmpeg'),
+    [
+      ...['-v', 'error', '-f', 'hevc', '-i', film, '-filter_complex', graph],
+      ...['-map', '[photo]', '-frames:v', '1', '-qmin', '1', '-q:v', '1', '-bitexact', output],
+      // A tile that can't be read is left out, and all behind it would lie in the wrong place.
+      ...['-map', '[counted]', '-fps_mode', 'passthrough', '-f', 'framecrc', 'pipe:1'],
+    ],
+    { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+  );
+  const count = stdout.toString('latin1').match(/^\d/gm)?.length;
+  if (exit.code !== 0 || endedBy || count !== columns * rows) throw unreadable(exit.error ?? stderr);
+  return readFile(output);
+}
+
+/** It is upright now, whatever the camera noted. */
+function withFacts(jpeg: Buffer, { profile, notes }: HeicPhoto): Buffer {
+  const parts: Buffer[] = [];
+  const add = (marker: number, name: string, content: Buffer) => {
+    const head = Buffer.from([0xff, marker, 0, 0]);
+    head.writeUInt16BE(2 + name.length + content.length, 2);
+    parts.push(head, Buffer.from(name, 'latin1'), content);
+  };
+  const exif = 'Exif\0\0';
+  if (notes && notes.length + exif.length <= LONGEST_PART) add(0xe1, exif, uprightNotes(notes));
+  if (profile) {
+    const most = LONGEST_PART - 'ICC_PROFILE\0\x01\x01'.length;
+    const count = Math.ceil(profile.length / most);
+    for (let part = 0; part < count; part += 1) {
+      const name = `ICC_PROFILE\0${String.fromCharCode(part + 1, count)}`;
+      add(0xe2, name, profile.subarray(part * most, (part + 1) * most));
+    }
+  }
+  // Behind what says that it is a JPEG.
+  const start = 4 + jpeg.readUInt16BE(4);
+  return Buffer.concat([jpeg.subarray(0, start), ...parts, jpeg.subarray(start)]);
+}
