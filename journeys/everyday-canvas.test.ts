@@ -1,6 +1,9 @@
 // What people do on a canvas all day: write, take back, look at versions, go from one canvas to the next.
 import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { after, before, test } from 'node:test';
+import { unzipSync } from 'fflate';
 import type { BoundingBox, Page } from 'puppeteer-core';
 import type { CanvasDocument, CanvasNode } from '../config/contracts/canvas-document.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
@@ -488,6 +491,31 @@ test('While a group fills the screen, its menus are seen and work', async () => 
   await page.locator('[data-action-ui-id="canvas.add-node-menu"]').click();
   await page.locator('[data-action-ui-id="canvas.add.text"]').click();
   await page.waitForSelector(`${field}:focus`);
+  await page.close();
+});
+
+test('Who downloads a group has its texts, too', async () => {
+  const inGroup = (id: string, text: string) =>
+    textNode(id, 40, text, { position: { x: 40, y: 40 }, parentId: 'group' });
+  const group = textNode('group', 0, '', { type: 'group', data: { title: 'Act one', color: 'ivory' } });
+  const written = [inGroup('Brief', 'A bakery by the sea'), inGroup('Lines', 'Fresh since 1901')];
+  const page = await openProject('handed-over', [group, ...written, inGroup('Empty', '')]);
+  const session = await page.createCDPSession();
+  const downloadPath = join(media.folder, 'handed-over');
+  const browserContextId = page.browserContext().id!;
+  await session.send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath, browserContextId });
+  await page.locator(`${card('group')} .group-node-label`).click();
+  await page.locator(`${action('canvas.group-node.download-files')}:enabled`).click();
+  const archive = join(downloadPath, 'Act one.zip');
+  await until(() => existsSync(archive), 'the archive');
+  const files = Object.entries(unzipSync(readFileSync(archive)));
+  assert.deepEqual(
+    files.map(([name, content]) => [name, Buffer.from(content).toString()]),
+    [
+      ['Brief.txt', 'A bakery by the sea'],
+      ['Lines.txt', 'Fresh since 1901'],
+    ],
+  );
   await page.close();
 });
 

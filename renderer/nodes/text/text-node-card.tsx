@@ -15,7 +15,6 @@ import {
   TEXT_BACKING_DOCUMENT_PREFIX,
   textDocumentId,
 } from '../../../config/canvas-model/document/text-document-id.ts';
-import { nameOfResult } from '../../../config/canvas-model/kinds/result-name.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import {
   levelOfLine,
@@ -36,7 +35,6 @@ import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolb
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useAddToChat, useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { plainFileName } from '../../media/file-archive.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
@@ -50,6 +48,7 @@ import { DraftArea } from './draft-area.tsx';
 import { splitShots } from './split-shots.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { TextDraftOffer, useTextDraftKeeper } from './text-draft-offer.tsx';
+import { textFileOf } from './text-file-of.ts';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { getTextNodeDocuments } from './text-node-documents.ts';
 import {
@@ -61,7 +60,6 @@ import { textareaCaretPosition } from './textarea-caret.ts';
 import './text-node-card.css';
 
 const ACTION_PREFIX = 'canvas.text-node';
-const TEXT_FILE = /\.(?:txt|md)$/i;
 const PINNED = ['edit', 'heading', 'versions', 'generate', 'shots'];
 
 /** A text that is written in place, with its versions and the agent at hand. */
@@ -138,9 +136,8 @@ export function TextNodeCard(props: NodeCardProps) {
   };
   const download = () => {
     const { draft: text } = editor.state.getState();
-    const name = plainFileName(nameOfResult({ ...node, data: { ...node.data, text } }) || title);
-    const file = new Blob([text], { type: 'text/plain' });
-    saveAndTell(file, TEXT_FILE.test(name) ? name : `${name}.txt`);
+    const file = textFileOf({ ...node, data: { ...node.data, text } }, title);
+    saveAndTell(file, file.name);
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },
