@@ -177,6 +177,35 @@ test('where a phone has led generations counts until the phones are removed, or 
   assert.equal(left(), '192.168.1.10');
 });
 
+test('the models that a phone has chosen count until then, too, and it brings no workflow of a cloud service', (context) => {
+  const store = createInferenceConnectionStore(projectsRoot(context));
+  const route = (modelId: string, more = {}) => ({
+    source: 'cloud',
+    providerId: 'runninghub',
+    modelId,
+    ...more,
+  });
+  const choose = (kind: string, route: object, more = {}) =>
+    store.writeConnection({ lastUsedMediaRoute: { kind, route }, ...more });
+  const chosen = () => store.readConnection().mediaModelRoutes?.lastUsed;
+  const [fromPhone, fields] = [true, [{ nodeId: '6', fieldName: 'text', fieldValue: 'a', source: 'prompt' }]];
+  const workflow = (workflowId: string) =>
+    route(`workflow:${workflowId}`, {
+      workflowId,
+      workflowApi: { version: 1, providerId: 'runninghub', kind: 'image', fields },
+    });
+  choose('image', workflow('7'));
+  choose('image', route('cheap'));
+  choose('image', workflow('7'), { fromPhone });
+  choose('image', workflow('666'), { fromPhone });
+  assert.deepEqual(chosen(), { image: workflow('7') });
+  choose('video', route('dear'), { fromPhone });
+  choose('audio', route('own'));
+  assert.deepEqual(chosen(), { image: workflow('7'), video: route('dear'), audio: route('own') });
+  store.leavePhones();
+  assert.deepEqual(chosen(), { image: route('cheap'), audio: route('own') });
+});
+
 test('no file of somebody else leads the ComfyUI of this computer to another address', (context) => {
   const root = projectsRoot(context);
   createInferenceConnectionStore(root).writeConnection({ inferenceServiceMode: 'local-comfyui' });

@@ -8,11 +8,18 @@ import {
   INFERENCE_MODES,
   type ReadConnection,
 } from '../../../config/contracts/comfy/inference-connection.ts';
-import { isObject, type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isObject,
+  isSameText,
+  type JsonObject,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import {
   applyMediaRouteSettings,
   isFarRoute,
   type MediaRoute,
+  type MediaRouteSettings,
   mediaRoutesThat,
   readMediaRouteSettings,
 } from '../../../config/contracts/models/media-routes.ts';
@@ -42,6 +49,8 @@ interface StoredConnection extends Pick<ReadConnection, 'isFoundComfy'> {
   connectionPlan?: RemoteConnectionPlan | null;
   /** What this computer's user had set before a phone led generations elsewhere. */
   beforePhone?: ConnectionSettings | null;
+  /** The models that he had chosen before a phone chose others; his own choices since are in it, too. */
+  routesBeforePhone?: unknown;
 }
 
 export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object.freeze({
@@ -55,8 +64,10 @@ export const DEFAULT_INFERENCE_CONNECTION: Readonly<ConnectionSettings> = Object
 const FIELDS = Object.keys(DEFAULT_INFERENCE_CONNECTION) as (keyof ConnectionSettings)[];
 
 /** Nothing where there are none, or none that can be understood. */
-const routesIn = ({ mediaModelRoutes: stored }: Pick<StoredConnection, 'mediaModelRoutes'>) =>
-  stored === undefined ? undefined : attempt(() => readMediaRouteSettings(stored, mediaKinds.media));
+const readRoutes = (stored: unknown) =>
+  isObject(stored) ? attempt(() => readMediaRouteSettings(stored, mediaKinds.media)) : undefined;
+const routesIn = ({ mediaModelRoutes }: Pick<StoredConnection, 'mediaModelRoutes'>) =>
+  readRoutes(mediaModelRoutes);
 
 function farRoutesIn(state: StoredConnection): [kind: string, route: MediaRoute][] {
   const { selection = {}, lastUsed = {} } = routesIn(state) ?? {};
@@ -104,6 +115,7 @@ export function createInferenceConnectionStore(
     const state = storedState();
     const { settings, beforePhone, endpoints } = state;
     const routes = routesIn(state);
+    const routesBeforePhone = readRoutes(state.routesBeforePhone);
     // Under the id of one's own another address may stand.
     const isOwn = ([id, endpoint]: [string, ComfyEndpoint]) =>
       ownEndpoints.has(id) && comfyServiceId(endpoint) === id;
@@ -113,6 +125,7 @@ export function createInferenceConnectionStore(
       endpoints: Object.fromEntries(Object.entries(endpoints).filter(isOwn)),
       ...(beforePhone && leadsElsewhere(beforePhone) && { beforePhone: null }),
       ...(routes && { mediaModelRoutes: mediaRoutesThat(isOwnRoute, routes) }),
+      ...(routesBeforePhone && { routesBeforePhone: mediaRoutesThat(isOwnRoute, routesBeforePhone) }),
     };
   }
 
@@ -173,9 +186,26 @@ export function createInferenceConnectionStore(
 
   function writeRoutes(payload: JsonObject): Partial<ReadConnection> {
     const state = readState();
-    const mediaModelRoutes = applyMediaRouteSettings(state.mediaModelRoutes, payload, mediaKinds.media);
-    if (JSON.stringify(mediaModelRoutes) !== JSON.stringify(state.mediaModelRoutes)) {
-      persist({ ...state, mediaModelRoutes });
+    const { mediaModelRoutes: current = { lastUsed: {} }, routesBeforePhone: own } = state;
+    const changed = (routes: unknown) => applyMediaRouteSettings(routes, payload, mediaKinds.media);
+    const next = changed(current);
+    if (payload.fromPhone !== true) return storeRoutes(state, next, own && changed(own));
+    // Anybody publishes workflows at a cloud service, and gets what they are given: they are set up on this computer.
+    const isKnown = (route: MediaRoute, kind: string) =>
+      !route.workflowApi || ownFarRoutes.has([kind, route]);
+    return isSameText(mediaRoutesThat(isKnown, next), next)
+      ? storeRoutes(state, next, own ?? current)
+      : { ...state.settings, mediaModelRoutes: routesIn(state) };
+  }
+
+  function storeRoutes(
+    state: StoredConnection,
+    mediaModelRoutes: MediaRouteSettings,
+    routesBeforePhone?: unknown,
+  ): Partial<ReadConnection> {
+    const isSame = isSameText(mediaModelRoutes, state.mediaModelRoutes);
+    if (!isSame || !isSameText(routesBeforePhone, state.routesBeforePhone)) {
+      persist({ ...state, mediaModelRoutes, routesBeforePhone });
       knownRoutes = JSON.stringify(mediaModelRoutes);
       onMediaRoutesChanged?.();
     }
@@ -231,10 +261,12 @@ export function createInferenceConnectionStore(
     onMediaRoutesChanged?.();
   }
 
-  /** Its pictures would still go where a phone has led them that no longer belongs here. */
+  /** Its pictures would still go where a phone has led them that no longer belongs here, or to a service that it has chosen. */
   function leavePhones(): void {
-    const { beforePhone } = readState();
+    const { beforePhone, routesBeforePhone } = readState();
     if (beforePhone) changing(() => writeConnection({ ...beforePhone }));
+    const routes = readRoutes(routesBeforePhone);
+    if (routes) changing(() => storeRoutes(readState(), routes));
   }
 
   return Object.freeze({
