@@ -1,7 +1,7 @@
 // What a batch makes: by itself only what is missing. Finished cards, and orders that cost money, are asked about.
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { finding } from '../../../config/contracts/failure.ts';
+import { failure, finding } from '../../../config/contracts/failure.ts';
 import { isSameText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { isPaidRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
@@ -21,15 +21,18 @@ export interface BatchPlan {
 
 /**
  * The card with the model that it had when its user agreed to the batch. Meanwhile he may have used another one elsewhere, which
- * costs money. Nothing where it is made so anyway.
+ * costs money. Nothing where it is made so anyway. Where the card itself was given one since, nobody has agreed to pay for that.
  */
 export function asPlanned(
   { settings }: CanvasDocument,
   node: CanvasNode,
   mediaRoute: MediaRoute | undefined,
 ): CanvasNode | undefined {
-  const isSame = isSameText(resolveNodeMediaRoute(node, objectOf(settings)), mediaRoute);
-  return mediaRoute && !isSame && !nodeOwnMediaRoute(node) ? withData(node, { mediaRoute }) : undefined;
+  const now = resolveNodeMediaRoute(node, objectOf(settings));
+  if (isSameText(now, mediaRoute)) return undefined;
+  if (mediaRoute && !nodeOwnMediaRoute(node)) return withData(node, { mediaRoute });
+  if (isPaidRoute(now)) throw failure('GENERATION_SETTINGS_CHANGED');
+  return undefined;
 }
 
 /** As its user reads it. */

@@ -3,6 +3,7 @@ import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../../config/contracts/failure.ts';
 import { messageFor } from '../../../config/contracts/messages/message-for.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import { planBatch } from './batch-plan.ts';
 import { batchFailure, createNodeBatches } from './node-batches.ts';
@@ -87,6 +88,27 @@ test('after a stop the card at work is finished, and what came meanwhile is not 
     throw failure('comfy_nodes_unread');
   };
   assert.deepEqual(await orderedUntil(refuse), ['one', 'three']);
+});
+
+test('a card that was given a paid model after its user agreed to the batch is not ordered', async () => {
+  const ordered: string[] = [];
+  const nodes = [card('free'), card('paid', { mediaRoute: CLOUD }), card('dear', { mediaRoute: CLOUD })];
+  const faults = await createNodeBatches().runNodeBatch({
+    id: 'b',
+    projectId: 'p',
+    nodeIds: ['free', 'paid', 'dear'],
+    again: new Set(),
+    routes: new Map(
+      Object.entries({ free: CLOUD, paid: CLOUD, dear: LOCAL }) as Iterable<[string, MediaRoute]>,
+    ),
+    readDocument: async () => ({ nodes, edges: [] }) as unknown as CanvasDocument,
+    generate: async (id) => ordered.push(id),
+  });
+  assert.deepEqual(ordered, ['free', 'paid']);
+  assert.deepEqual(
+    faults.map(({ name, reason }) => [name, reason.code]),
+    [['dear', 'GENERATION_SETTINGS_CHANGED']],
+  );
 });
 
 test('what is missing is made at once; finished cards and several paid orders are asked about', async () => {
