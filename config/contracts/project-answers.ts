@@ -1,5 +1,6 @@
 // What the project store takes and answers; every process that talks to it shares these records.
 import type { CanvasDocument } from './canvas-document.ts';
+import type { DocumentDelta } from './transfer/document-delta.ts';
 
 /** The state of one canvas of a project at one revision of the project's clock. */
 export interface ProjectSnapshot {
@@ -50,6 +51,8 @@ export interface CanonicalPatchOperation {
   op: 'add' | 'replace' | 'remove';
   path: string;
   value?: unknown;
+  /** For the whole document, in place of its value: how it comes from the one before. */
+  delta?: DocumentDelta;
 }
 
 export interface CanvasTransaction {

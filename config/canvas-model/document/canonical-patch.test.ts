@@ -49,6 +49,7 @@ test('refuses with the code of the fault and leaves the document alone', () => {
     ['project_patch_operation_invalid', { op: 'add', path: '/title' }],
     ['project_patch_root_remove_forbidden', { op: 'remove', path: '' }],
     ['project_patch_root_document_invalid', { op: 'add', path: '', value: [] }],
+    ['project_patch_root_document_invalid', { op: 'replace', path: '', delta: [null] }],
     ['project_patch_target_missing', { op: 'replace', path: '/toString', value: 1 }],
     ['project_patch_target_missing', { op: 'add', path: '/valueOf/x', value: 1 }],
     ['project_patch_target_missing', { op: 'remove', path: '/nodes/-' }],

@@ -1,6 +1,7 @@
 // Changes to a document as a list of operations, each addressed by a JSON Pointer.
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
 import { clone, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { applyDocumentDelta, type DocumentDelta } from '../../contracts/transfer/document-delta.ts';
 import { requireDocument } from './document-validator.ts';
 
 type Container = JsonObject | unknown[];
@@ -32,7 +33,9 @@ export function patchWithoutValidation(document: unknown, operations: unknown): 
     }
     const segments = patchPath(operation.path);
     patched =
-      segments.length === 0 ? rootDocument(operation) : applyBelowRoot(patched, segments, operation, owned);
+      segments.length === 0
+        ? rootDocument(operation, patched)
+        : applyBelowRoot(patched, segments, operation, owned);
   }
   return patched as CanvasDocument;
 }
@@ -51,10 +54,19 @@ export function patchPath(path: unknown): string[] {
   return segments;
 }
 
-function rootDocument(operation: JsonObject): JsonObject {
-  if (operation.op === 'remove') throw new Error('project_patch_root_remove_forbidden');
-  if (!isObject(operation.value)) throw new Error('project_patch_root_document_invalid');
-  return clone(operation.value);
+function rootDocument({ op, value, delta }: JsonObject, before: unknown): JsonObject {
+  if (op === 'remove') throw new Error('project_patch_root_remove_forbidden');
+  if (Array.isArray(delta)) return changedDocument(before as CanvasDocument, clone(delta));
+  if (!isObject(value)) throw new Error('project_patch_root_document_invalid');
+  return clone(value);
+}
+
+function changedDocument(before: CanvasDocument, delta: DocumentDelta): JsonObject {
+  try {
+    return applyDocumentDelta(before, delta);
+  } catch {
+    throw new Error('project_patch_root_document_invalid');
+  }
 }
 
 function applyBelowRoot(

@@ -1,6 +1,7 @@
 // The change from the stored document to the local one, as small as it can be sent.
 import type { CanvasDocument } from '../../contracts/canvas-document.ts';
 import type { CanonicalPatchOperation } from '../../contracts/project-answers.ts';
+import { documentDelta } from '../../contracts/transfer/document-delta.ts';
 import { sameCanvasValue, sameOrder } from '../document/canvas-values.ts';
 
 const MAX_OPERATIONS = 100;
@@ -9,8 +10,15 @@ interface Entry {
   id: string;
 }
 
-/** Names the touched nodes, edges and members; beyond a hundred of them it carries the whole document. */
-export function canvasPatch(stored: CanvasDocument, local: CanvasDocument): CanonicalPatchOperation[] {
+/**
+ * Names the touched nodes, edges and members. Beyond a hundred of them it says what changed within each: thousands of cards
+ * that were moved needn't send their texts. A record that has to show the cards as they were saved gets the whole document.
+ */
+export function canvasPatch(
+  stored: CanvasDocument,
+  local: CanvasDocument,
+  beyond: 'delta' | 'whole' = 'delta',
+): CanonicalPatchOperation[] {
   const { viewport } = stored;
   const { viewport: _, ...content } = local;
   const next: CanvasDocument = viewport ? { ...content, viewport } : (content as CanvasDocument);
@@ -19,7 +27,9 @@ export function canvasPatch(stored: CanvasDocument, local: CanvasDocument): Cano
     ...listOperations(stored.nodes, next.nodes, '/nodes'),
     ...listOperations(stored.edges, next.edges, '/edges'),
   ];
-  return operations.length > MAX_OPERATIONS ? [{ op: 'replace', path: '', value: next }] : operations;
+  if (operations.length <= MAX_OPERATIONS) return operations;
+  const root = { op: 'replace', path: '' } as const;
+  return [beyond === 'whole' ? { ...root, value: next } : { ...root, delta: documentDelta(stored, next) }];
 }
 
 function* memberOperations(stored: CanvasDocument, next: CanvasDocument): Generator<CanonicalPatchOperation> {

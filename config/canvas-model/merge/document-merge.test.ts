@@ -286,6 +286,16 @@ test('a patch turns the stored document into the local one, and names only what 
 });
 const VIEW = { x: 1, y: 2, zoom: 1 };
 
+test('hundreds of cards that are moved at once are sent without what they hold', () => {
+  const text = 'long '.repeat(1000);
+  const stored = document(Array.from({ length: 300 }, (_, index) => node(`n${index}`, index, { text })));
+  const moved = { ...stored, nodes: stored.nodes.map((each) => ({ ...each, position: { x: 7, y: 8 } })) };
+  const patch = canvasPatch(stored, moved);
+  assert.ok(JSON.stringify(patch).length < JSON.stringify(stored).length / 10);
+  assert.equal(JSON.stringify(applyCanonicalPatch(stored, patch)), JSON.stringify(moved));
+  assert.deepEqual(canvasPatch(stored, moved, 'whole'), [{ op: 'replace', path: '', value: moved }]);
+});
+
 test('a received document gives way to the objects that the page has, text for text', () => {
   const known = document([node('a'), node('b'), node('c')]);
   const received: CanvasDocument = JSON.parse(JSON.stringify(known));

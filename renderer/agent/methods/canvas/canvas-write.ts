@@ -56,7 +56,7 @@ export async function writeCanvas(change: CanvasChange, call: MethodCall): Promi
         canvasId,
         expectedRevision: revision,
         ...basis,
-        patch: canvasPatch(document, changed),
+        patch: canvasPatch(document, changed, 'whole'),
         action: change.action,
         summary: change.summary,
         payload: { ...change.payloadOf?.(changes), actionId, nodeId: '$canvas' },
