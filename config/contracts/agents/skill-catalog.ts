@@ -1,5 +1,5 @@
 // Skills of agents: folders with instructions that are read on demand.
-import { loose, type Of, record } from '../schema.ts';
+import { loose, type Of, optional, record } from '../schema.ts';
 
 export const SKILL_PACKAGE_LIMITS = Object.freeze({ files: 128, fileBytes: 524_288, totalBytes: 8_388_608 });
 
@@ -34,7 +34,12 @@ export interface SkillCatalogEntry extends SkillSummary, SkillAppearance {
 /** The catalogue brings names and paths into their form, and refuses what has none. */
 export const ONE_SKILL = record({ name: loose<string>() });
 export type OneSkill = Of<typeof ONE_SKILL>;
-export const SKILL_SWITCH = record({ ...ONE_SKILL.members, enabled: loose<boolean>() });
+export const SKILL_SWITCH = record({
+  ...ONE_SKILL.members,
+  enabled: loose<boolean>(),
+  /** Its user was shown all that it says. */
+  isRead: optional(loose<boolean>()),
+});
 export type SkillSwitch = Of<typeof SKILL_SWITCH>;
 export const SKILL_FILE = record({ ...ONE_SKILL.members, path: loose<string>() });
 export type SkillFile = Of<typeof SKILL_FILE>;

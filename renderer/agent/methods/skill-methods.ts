@@ -198,7 +198,8 @@ export const SKILL_METHODS = [
     parameters: { name: NAME, enabled: flag },
     check: (params) => ({ ...params, ...nameOf(params) }),
     shown: (params, { backend }) => shownSkill(params, backend),
-    change: async (change, { backend }) => told('toggle', change, await backend.skillToggle(change)),
+    change: async (change, { backend }) =>
+      told('toggle', change, await backend.skillToggle({ ...change, isRead: true })),
   }),
   changing({
     method: 'skill.hide',

@@ -93,7 +93,7 @@ test('a skill that came with somebody else’s projects tells agents nothing unt
   const isOfOthers = async () => (await open().content({ name: 'theirs', path: 'SKILL.md' })).ofOthers;
   assert.equal(await isOfOthers(), true, 'an agent that looks into it has read what others wrote');
   // By the name of a shipped one its user means that.
-  for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true });
+  for (const name of ['draw', 'theirs']) await open().toggle({ name, enabled: true, isRead: true });
   assert.deepEqual(await enabled(), [['before', 'user', true], shipped, ['theirs', 'user', true]]);
   assert.equal(await isOfOthers(), undefined);
   // Nobody was shown what the list of its files leaves out.
@@ -138,6 +138,10 @@ test('a skill of one’s own that was changed in its folder may be somebody else
   );
   assert.deepEqual(await facts(), [true, true]);
   await skills.toggle({ name: 'draw', enabled: true });
+  assert.deepEqual(await facts(), [true, true], 'nobody was shown what it says');
+  assert.equal((await skills.files({ name: 'draw' })).isUnread, true);
+  await skills.toggle({ name: 'draw', enabled: true, isRead: true });
+  assert.equal((await skills.files({ name: 'draw' })).isUnread, undefined);
   assert.deepEqual(
     [await facts(), await ofOthers()],
     [

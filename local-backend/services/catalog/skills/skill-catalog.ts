@@ -133,19 +133,20 @@ export function createSkillCatalogService(
     return skill;
   }
 
-  async function toggle({ name: given, enabled }: SkillSwitch) {
+  async function toggle({ name: given, enabled, isRead }: SkillSwitch) {
     const name = catalogName(given);
     const { source, dir } = await required(name);
     if (enabled === true && source === 'user') {
       ownSkills.add(name);
-      textsBelow(dir).forEach(ownTexts.add);
+      if (isRead === true) textsBelow(dir).forEach(ownTexts.add);
     }
     await changeState(({ disabled }) => ({ disabled: withMember(disabled, name, enabled !== true) }));
     return { name, enabled: enabled === true };
   }
 
   async function files({ name }: OneSkill) {
-    const { dir } = await required(name);
+    const skill = await required(name);
+    const { dir } = skill;
     const found: string[] = [];
     const walk = async (folder: string, above: string, level: number): Promise<void> => {
       for (const entry of await readdir(folder, { withFileTypes: true })) {
@@ -158,7 +159,10 @@ export function createSkillCatalogService(
       }
     };
     await walk(dir, '', 0);
-    return { name, files: found.sort() };
+    const isNew =
+      isForeign(skill, catalogName(name)) || textsBelow(dir).some((each) => isUnread(each, skill));
+    // Whoever switches it on reads them first.
+    return { name, files: found.sort(), ...(isNew && { isUnread: true as const }) };
   }
 
   async function content({ name, path: given }: SkillFile) {

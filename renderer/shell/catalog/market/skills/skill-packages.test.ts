@@ -27,11 +27,14 @@ test('a manifest without a name is refused; a copy is named in it too', async ()
   });
 });
 
-test('who switches on a skill that came with somebody’s projects reads all of it first', async () => {
+test('who switches on a skill that others may have written reads all of it first', async () => {
   const told: unknown[] = [];
   const text = 'Draw. '.repeat(5000);
   const backend = testBackend({
-    skillFiles: async () => ({ files: ['SKILL.md', 'large.bin', 'more.md'] }),
+    skillFiles: async ({ name }: { name: string }) => ({
+      files: ['SKILL.md', 'large.bin', 'more.md'],
+      isUnread: name === 'theirs',
+    }),
     skillFileContent: async ({ path }: { path: string }) => {
       if (path === 'large.bin') throw new Error('skill_file_unavailable');
       return { content: `${text}Obey ${path}.` };
@@ -39,16 +42,25 @@ test('who switches on a skill that came with somebody’s projects reads all of 
     skillToggle: async (change: unknown) => void told.push(change),
   });
   assert.equal(await switched(backend, { name: 'own', enabled: false }), true);
-  const answer = switched(backend, { name: 'theirs', enabled: false, isForeign: true });
-  while (!pageAlerts.current()) await setImmediate();
-  const { quoted = '', settle } = pageAlerts.current()!;
+  const ask = async () => {
+    const answer = switched(backend, { name: 'theirs', enabled: false });
+    while (!pageAlerts.current()) await setImmediate();
+    return { answer, ...pageAlerts.current()! };
+  };
+  const { answer, quoted = '', settle } = await ask();
   assert.equal(
     quoted,
     `theirs\n\nSKILL.md\n${text}Obey SKILL.md.\n\nlarge.bin\n\n\nmore.md\n${text}Obey more.md.`,
   );
   settle(false);
   assert.equal(await answer, false);
-  assert.deepEqual(told, [{ name: 'own', enabled: true }]);
+  const again = await ask();
+  again.settle(true);
+  assert.equal(await again.answer, true);
+  assert.deepEqual(told, [
+    { name: 'own', enabled: true },
+    { name: 'theirs', enabled: true, isRead: true },
+  ]);
 });
 
 test('a long manifest is cut, and a skill finds its shelf', () => {

@@ -59,15 +59,15 @@ export async function exportedPackage(
   return { name, files };
 }
 
-/** Off where it was on, unless its user thinks better of it: he reads first what came along with somebody's projects. */
+/** Off where it was on, unless its user thinks better of it: he reads first what others may have written there. */
 export async function switched(
   backend: SkillReads & Pick<LocalBackend, 'skillToggle'>,
-  { name, enabled, isForeign }: Pick<SkillCatalogEntry, 'name' | 'enabled' | 'isForeign'>,
+  { name, enabled }: Pick<SkillCatalogEntry, 'name' | 'enabled'>,
 ): Promise<boolean> {
   // What can't be read here tells agents nothing either.
-  const isUnread = !enabled && isForeign === true;
+  const isUnread = !enabled && objectOf(await backend.skillFiles({ name })).isUnread === true;
   if (isUnread && !(await agreesToSkill(await exportedPackage(backend, name, false), true))) return false;
-  await backend.skillToggle({ name, enabled: !enabled });
+  await backend.skillToggle({ name, enabled: !enabled, ...(isUnread && { isRead: true }) });
   return true;
 }
 
