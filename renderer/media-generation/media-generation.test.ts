@@ -116,7 +116,8 @@ function setUp(answers: Record<string, Answer> = {}) {
     backendOf: () => backend,
     recoverEarlier: recoverEarlierAttempt,
     roads: GENERATION_ROADS,
-    rememberLastUsedMediaRoute: async (_kind, route) => remembered.push(route),
+    rememberLastUsedMediaRoute: async (_kind, route, forPhone) =>
+      remembered.push(forPhone ? [route, 'until the phones are removed'] : route),
     announceTaskCompletion: (notice) => announced.push(notice.taskId),
   });
   const updates: MediaOperationUpdate[] = [];
@@ -210,6 +211,12 @@ test('what an agent has made far away says nothing of the model with which its u
   await generate({ ...byAgent, route: CODEX });
   await generate({ ...byAgent, route: ADAPTER });
   assert.deepEqual(remembered, [ADAPTER]);
+});
+
+test('what a phone has had made says so, as the model counts until the phones are removed', async () => {
+  const { generate, remembered } = setUp();
+  await generate({ route: CLOUD, forPhone: true });
+  assert.deepEqual(remembered, [[CLOUD, 'until the phones are removed']]);
 });
 
 test('each road submits once, and its result goes through', async () => {

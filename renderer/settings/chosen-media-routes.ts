@@ -27,8 +27,12 @@ export const currentMediaModelRoutes = (): MediaRouteSettings | undefined => cur
 export const subscribeMediaModelRoutes = (listener: () => void): (() => void) =>
   currentStore().subscribe(listener);
 
-export const rememberLastUsedMediaRoute = (kind: CloudMediaKind, route: MediaRoute): Promise<boolean> =>
-  currentStore().write({ lastUsedMediaRoute: { kind, route } });
+export const rememberLastUsedMediaRoute = (
+  kind: CloudMediaKind,
+  route: MediaRoute,
+  forPhone = false,
+): Promise<boolean> =>
+  currentStore().write({ lastUsedMediaRoute: { kind, route }, ...(forPhone && { forPhone }) });
 
 /** Only initialising leaves a selection that is there already. */
 export const writeMediaRouteSelection = (

@@ -14,7 +14,11 @@ export type MediaRoutesBackend = Pick<
 >;
 
 export type MediaRoutesChange =
-  | { readonly lastUsedMediaRoute: { readonly kind: string; readonly route: MediaRoute } }
+  | {
+      readonly lastUsedMediaRoute: { readonly kind: string; readonly route: MediaRoute };
+      /** A paired phone has had something made by it: it counts as long as the phones do. */
+      readonly forPhone?: boolean;
+    }
   | { readonly mediaRouteSelection: MediaRouteMap; readonly initializeMediaRouteSelection: boolean };
 
 export interface MediaModelRoutesStore {

@@ -199,7 +199,7 @@ test('the models that a phone has chosen count until then, too, and it brings no
   choose('image', workflow('7'), { fromPhone });
   choose('image', workflow('666'), { fromPhone });
   assert.deepEqual(chosen(), { image: workflow('7') });
-  choose('video', route('dear'), { fromPhone });
+  choose('video', route('dear'), { fromPhone: false, forPhone: true });
   choose('audio', route('own'));
   assert.deepEqual(chosen(), { image: workflow('7'), video: route('dear'), audio: route('own') });
   store.leavePhones();

@@ -189,7 +189,9 @@ export function createInferenceConnectionStore(
     const { mediaModelRoutes: current = { lastUsed: {} }, routesBeforePhone: own } = state;
     const changed = (routes: unknown) => applyMediaRouteSettings(routes, payload, mediaKinds.media);
     const next = changed(current);
-    if (payload.fromPhone !== true) return storeRoutes(state, next, own && changed(own));
+    // The window that has something made for a phone says so itself.
+    const isByPhone = payload.fromPhone === true || payload.forPhone === true;
+    if (!isByPhone) return storeRoutes(state, next, own && changed(own));
     // Anybody publishes workflows at a cloud service, and gets what they are given: they are set up on this computer.
     const isKnown = (route: MediaRoute, kind: string) =>
       !route.workflowApi || ownFarRoutes.has([kind, route]);

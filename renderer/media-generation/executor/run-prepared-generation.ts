@@ -38,7 +38,11 @@ export interface PreparationCollaborators {
   ): Promise<PreparedGenerationRequest>;
   /** Tried in this order. */
   roads: readonly GenerationRoad[];
-  rememberLastUsedMediaRoute(kind: CloudMediaKind, route: MediaRoute): Promise<unknown> | undefined;
+  rememberLastUsedMediaRoute(
+    kind: CloudMediaKind,
+    route: MediaRoute,
+    forPhone?: boolean,
+  ): Promise<unknown> | undefined;
 }
 
 const VOICE_FILE = /\.pth$/i;
@@ -150,7 +154,7 @@ function sourceNodeOf({
 }
 
 function rememberRoute(
-  { kind, operation, recoveryOnly, requestSource }: PreparedGenerationRequest,
+  { kind, operation, recoveryOnly, requestSource, forPhone }: PreparedGenerationRequest,
   { route }: GenerationRouteState,
   { status, assetId }: MediaGenerationResult,
   { rememberLastUsedMediaRoute }: PreparationCollaborators,
@@ -160,7 +164,7 @@ function rememberRoute(
   if (bringsWorkflow(kind, route)) return;
   // He would pay with the next card of his own, or send away what is on it, for a model that he hasn't chosen.
   if (requestSource === 'agent' && isFarRoute(route)) return;
-  rememberLastUsedMediaRoute(kind, route)?.catch((error: unknown) =>
+  rememberLastUsedMediaRoute(kind, route, forPhone)?.catch((error: unknown) =>
     console.warn('最近使用的媒体模型保存失败', error),
   );
 }
