@@ -47,7 +47,7 @@ export interface ConnectorSummary {
   methods: ConnectorMethodDeclaration[];
   source: 'user' | 'bundled';
   enabled: boolean;
-  /** It is off only since its user hasn't seen here what it is by now. */
+  /** It is off, and its user hasn't seen here what it is by now. */
   isUnread?: true;
 }
 

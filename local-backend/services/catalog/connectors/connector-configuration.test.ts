@@ -178,6 +178,17 @@ test('a connector whose program lies among the projects is off once that is anot
   assert.deepEqual(facts(), [unread, off]);
   files.write({ connectors, disabled: ['other'] });
   assert.deepEqual(facts(), [on, off]);
+  // Also while he had it switched off; and one that pauses can be switched off, so that an agent may change it.
+  files.write({ connectors, disabled: ['other', 'shop'] });
+  assert.deepEqual(facts(), [off, off]);
+  writeFileSync(script, '3');
+  assert.deepEqual(facts(), [unread, off]);
+  files.write({ connectors, disabled: ['other'] });
+  writeFileSync(script, '4');
+  assert.ok(files.programFiles().includes(script));
+  files.write({ ...files.readOwn(), connectors }, 'shop');
+  assert.deepEqual([facts(), files.programFiles().includes(script)], [[unread, off], false]);
+  files.write({ connectors, disabled: ['other'] });
   // Also what it loads: the folder may be shared, or have come back into the place of its own.
   const part = join(dataRoot, 'parts/far/below/prices.mjs');
   mkdirSync(dirname(part), { recursive: true });

@@ -38,7 +38,7 @@ export interface LoadedConnector extends ConnectorRecord {
   executable: boolean;
   source: 'user' | 'bundled';
   enabled: boolean;
-  /** It is off only since its user hasn't seen here what it is by now. */
+  /** It is off, and its user hasn't seen here what it is by now. */
   isUnread?: true;
 }
 
@@ -68,15 +68,17 @@ export function createConnectorConfiguration(
       listOf(readSettingsFile(configPath)?.connectors).map(objectOf).flatMap(of),
     );
   const ownConnectors = openOwn('own-connectors', (record) => [startOf(record)]);
+  /** Also those that he has switched off since: what becomes of one meanwhile, he reads before it runs again. */
+  const seenConnectors = openOwn('own-seen-connectors', (record) => [startOf(record)]);
   /** His word that a tool may be called without a question, and hear all. */
   const ownPermissions = openOwn('own-tool-permissions', (record) => allSaid('isAllowed', record));
   /** The word of its server, as it was heard here, that it only reads. Otherwise that one is asked anew. */
   const ownReading = openOwn('own-reading-tools', (record) => allSaid('isReadOnly', record));
 
-  /** What its user hasn't connected here is off until he switches it on: it starts a program, or hears what is asked here. */
-  function readMarked(): { own: StoredConfiguration; unread: readonly string[] } {
+  /** What its user hasn't connected here pauses until he switches it on: it starts a program, or hears what is asked here. */
+  function readMarked(): { own: StoredConfiguration; paused: readonly string[] } {
     const stored = parseConfig(configPath);
-    const unread = stored.connectors
+    const paused = stored.connectors
       .filter(({ id }) => !stored.disabled.includes(textOf(id)))
       .filter((record) => !ownConnectors.has(startOf(record)))
       .map(({ id }) => textOf(id));
@@ -84,30 +86,30 @@ export function createConnectorConfiguration(
     const connectors = stored.connectors.map((record) =>
       withSaid(withSaid(record, 'isAllowed', isPermitted), 'isReadOnly', isHeard),
     );
-    return { own: { ...stored, connectors, disabled: [...stored.disabled, ...unread] }, unread };
+    return { own: { ...stored, connectors, disabled: [...stored.disabled, ...paused] }, paused };
   }
   const readOwn = () => readMarked().own;
 
   /** A damaged file of the user's costs his own connectors until it is mended, not the others. */
   function load(): LoadedConnector[] {
-    let { own, unread }: ReturnType<typeof readMarked> = {
-      own: { connectors: [], disabled: [] },
-      unread: [],
-    };
+    let own: StoredConfiguration = { connectors: [], disabled: [] };
     try {
-      ({ own, unread } = readMarked());
+      own = readOwn();
     } catch {
       // The editor says what is wrong with it.
     }
     const records = new Map<unknown, { record: JsonObject; source: 'user' | 'bundled' }>();
     for (const record of readShipped().connectors) records.set(record.id, { record, source: 'bundled' });
     for (const record of own.connectors) records.set(record.id, { record, source: 'user' });
-    return [...records.values()].map(({ record, source }) => ({
-      ...expanded(validateRecord(record, expand), expand),
-      source,
-      enabled: !own.disabled.includes(textOf(record.id)),
-      ...(unread.includes(textOf(record.id)) && { isUnread: true as const }),
-    }));
+    return [...records.values()].map(({ record, source }) => {
+      const enabled = !own.disabled.includes(textOf(record.id));
+      const isUnread = source === 'user' && !enabled && !seenConnectors.has(startOf(record));
+      return {
+        ...expanded(validateRecord(record, expand), expand),
+        ...{ source, enabled },
+        ...(isUnread && { isUnread }),
+      };
+    });
   }
 
   /** A tool among the projects goes with them when they move. */
@@ -118,24 +120,26 @@ export function createConnectorConfiguration(
     ...(Array.isArray(record.args) && { args: record.args.map(withMovingPath) }),
   });
 
-  function write(configuration: StoredConfiguration): void {
+  /** `switchedOff` is the one that is meant by that; all others that pause only go on doing so. */
+  function write(configuration: StoredConfiguration, switchedOff?: string): void {
     const connectors = configuration.connectors.map(withMovingPaths);
     const left = [...connectors, ...readShipped().connectors].map(({ id }) => id);
-    const { own, unread } = readMarked();
+    const { own, paused } = readMarked();
     const gone = own.connectors.filter(({ id }) => !left.includes(id));
     const disabled = [...new Set(configuration.disabled)].sort();
-    // He hasn't switched these off.
-    const switchedOff = disabled.filter((id) => !unread.includes(id));
-    writeSettingsFile(configPath, { ...configuration, connectors, schemaVersion: 1, disabled: switchedOff });
+    const off = disabled.filter((id) => id === switchedOff || !paused.includes(id));
+    writeSettingsFile(configPath, { ...configuration, connectors, schemaVersion: 1, disabled: off });
     // What he takes back, or switches off, doesn't come again with somebody else's file.
     for (const record of connectors) {
       for (const tool of toolsOf(record))
         ownPermissions[tool.isAllowed === true ? 'add' : 'forget'](saidOf('isAllowed', record, tool));
       for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
-      ownConnectors[disabled.includes(textOf(record.id)) ? 'forget' : 'add'](startOf(record));
+      const isOn = !disabled.includes(textOf(record.id));
+      ownConnectors[isOn ? 'add' : 'forget'](startOf(record));
+      if (isOn || !own.connectors.some(({ id }) => id === record.id)) seenConnectors.add(startOf(record));
     }
     for (const record of gone) {
-      ownConnectors.forget(startOf(record));
+      for (const marks of [ownConnectors, seenConnectors]) marks.forget(startOf(record));
       // A later connector of that name would get it.
       forgetKey(keyNameOf(record));
     }

@@ -123,7 +123,8 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
     if (!files.load().some((connector) => connector.id === id)) throw new Error('connector_not_found');
     const own = files.readOwn();
     const others = own.disabled.filter((other) => other !== id);
-    files.write({ ...own, disabled: isEnabled ? others : [...others, id] });
+    if (isEnabled) files.write({ ...own, disabled: others });
+    else files.write({ ...own, disabled: [...others, id] }, id);
     return { id, enabled: isEnabled };
   }
 
