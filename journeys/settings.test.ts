@@ -93,6 +93,7 @@ test('a key of a language model is tried, kept, and stands nowhere', async () =>
   await enter('settings.agent-provider.model', 'tiny');
   await page.keyboard.press('Enter');
   const requests = asked.length;
+  await press('settings.agent-provider.more');
   await enter('settings.agent-provider.contextLength', '1023');
   await press('settings.agent-provider.save');
   await told('请填写上下文长度');

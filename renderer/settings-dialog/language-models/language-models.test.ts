@@ -118,6 +118,23 @@ test('whoever knows only the name of his service and has its key chooses one of 
   assert.equal(sent[0]?.model, 'one');
 });
 
+test('whoever pastes the key of a known service is done', async () => {
+  const [service] = KNOWN_SERVICES;
+  const usual = service!.usualModels.at(-1)!;
+  const { models, editor, sent } = await setUp({
+    probeAgentProvider: async () => ({
+      models: ['an-older-one', usual],
+      modelMetadata: {},
+      reasoningEfforts: ['low'],
+    }),
+  });
+  models.addCloudProvider();
+  models.edit((form) => ({ ...withServiceName(form, service!.label), cloudApiKey: 'k' }));
+  await models.save();
+  assert.partialDeepStrictEqual(sent, [{ model: usual, enabledModels: [usual], apiKey: 'k' }]);
+  assert.equal(editor(), null);
+});
+
 test('the only model of a server is taken without a choice', async () => {
   const { models, editor, sent } = await setUp({
     probeAgentProvider: async () => ({ models: ['one'], modelMetadata: {}, reasoningEfforts: ['low'] }),

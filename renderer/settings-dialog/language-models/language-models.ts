@@ -18,6 +18,7 @@ import {
   readProviderJson,
   selectProviderModel,
   toggled,
+  usualModel,
   withFoundModels,
   withProviderJson,
 } from './provider-editor.ts';
@@ -167,11 +168,16 @@ export function createLanguageModels(settings: SettingsController) {
     );
   }
 
-  async function probeCloudProvider(): Promise<void> {
+  /** Whether the model has answered. */
+  async function probeCloudProvider(): Promise<boolean> {
     const { editor } = getState();
-    if (!editor) return;
+    if (!editor) return false;
     const backend = settings.backend();
-    if (!backend.offers('probeAgentProvider')) return say('当前运行时不支持连接测试。');
+    if (!backend.offers('probeAgentProvider')) {
+      say('当前运行时不支持连接测试。');
+      return false;
+    }
+    let isTried = false;
     const { settings: model, editingProviderKind: kind } = editor;
     const own = known(editor.editingProviderId)?.reasoningEfforts ?? [];
     const reasoningEfforts = own.length > 0 ? own : [...editor.fallbackReasoningEfforts];
@@ -197,17 +203,17 @@ export function createLanguageModels(settings: SettingsController) {
         const found = objectOf(await backend.probeAgentProvider(asked));
         if (form !== forms) return;
         edit((current) => withFoundModels(current, found as unknown as FoundModels));
-        const models = listOf(found.models);
-        // Where there is only one, nobody has to choose.
-        const only = !editor.cloudLlmModel && models.length === 1 ? textOf(models[0]) : '';
-        if (only) edit((current) => (current.cloudLlmModel ? current : selectProviderModel(current, only)));
-        const tried = editor.cloudLlmModel || only;
-        const isPresent = found.modelPresent || only !== '';
+        const models = listOf(found.models) as string[];
+        const usual = editor.cloudLlmModel ? '' : usualModel(editor, models);
+        if (usual) edit((current) => (current.cloudLlmModel ? current : selectProviderModel(current, usual)));
+        const tried = editor.cloudLlmModel || usual;
+        const isPresent = Boolean(found.modelPresent) || usual !== '';
         // Some show their list to anybody: only a word of the model proves the key.
         if (isPresent && backend.offers('probeAgentProviderModel')) {
           await backend.probeAgentProviderModel({ ...asked, model: tried });
         }
         if (form !== forms) return;
+        isTried = isPresent;
         const count = Number(found.modelCount ?? models.length);
         if (!tried && count > 0) {
           say('已获取模型列表（共 {count} 个模型），请选择后保存。', { count });
@@ -219,6 +225,7 @@ export function createLanguageModels(settings: SettingsController) {
       },
       '连接失败：{reason}',
     );
+    return isTried;
   }
 
   async function saveCloudProvider(overrides: JsonObject = {}): Promise<void> {
@@ -256,8 +263,9 @@ export function createLanguageModels(settings: SettingsController) {
   async function save(): Promise<void> {
     const { editor } = getState();
     if (editor?.json === undefined) {
-      // Who doesn't know what its models are called chooses one from its list.
-      return editor?.cloudLlmModel === '' ? probeCloudProvider() : saveCloudProvider();
+      // Who doesn't know what its models are called gets the usual one, or chooses from its list.
+      const hasModel = editor?.cloudLlmModel !== '' || (await probeCloudProvider());
+      return hasModel ? saveCloudProvider() : undefined;
     }
     try {
       await saveCloudProvider(readProviderJson(editor.json, editor));

@@ -53,16 +53,29 @@ export interface ProviderEditor {
   json?: string;
 }
 
-/** Nobody knows such an address by heart. */
-export const KNOWN_SERVICES: readonly { readonly label: string; readonly baseUrl: string }[] =
-  languageModelServices.services;
+interface KnownService {
+  readonly label: string;
+  readonly baseUrl: string;
+  /** What it is asked for by whoever hasn't chosen: the first one that it has. */
+  readonly usualModels: readonly string[];
+}
+
+/** Nobody knows such an address by heart, or what the models are called. */
+export const KNOWN_SERVICES: readonly KnownService[] = languageModelServices.services;
+
+export const knownService = ({ cloudBaseUrl }: ProviderEditor): KnownService | undefined =>
+  KNOWN_SERVICES.find(({ baseUrl }) => baseUrl === cloudBaseUrl);
+
+/** The model that nobody has to choose; empty where he has to. */
+export function usualModel(editor: ProviderEditor, listed: readonly string[]): string {
+  if (listed.length === 1) return listed[0]!;
+  return knownService(editor)?.usualModels.find((model) => listed.includes(model)) ?? '';
+}
 
 /** A known service brings its address along, unless its user has written one himself. */
 export function withServiceName(editor: ProviderEditor, name: string): ProviderEditor {
   const service = KNOWN_SERVICES.find(({ label }) => label === name);
-  const isFree =
-    editor.cloudBaseUrl.trim() === '' ||
-    KNOWN_SERVICES.some(({ baseUrl }) => baseUrl === editor.cloudBaseUrl);
+  const isFree = editor.cloudBaseUrl.trim() === '' || knownService(editor) !== undefined;
   return {
     ...editor,
     cloudModelDisplayName: name,

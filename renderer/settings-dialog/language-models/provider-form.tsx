@@ -1,10 +1,11 @@
-import { useState } from 'react';
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import { type ReactNode, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
+import { MotionDisclosure } from '../../ui/controls/disclosure.tsx';
 import { EditableSelect } from '../../ui/controls/editable-select.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
-import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { SettingsSelect } from '../../ui/controls/select.tsx';
 import { SettingsCheckbox, SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { SettingsFeedback } from '../settings-context.tsx';
@@ -12,10 +13,13 @@ import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import type { LanguageModels } from './language-models.ts';
 import { KNOWN_SERVICES, type ModelForm, type ProviderEditor, withServiceName } from './provider-editor.ts';
 
-const MODES = [
-  { value: 'form', label: '表单' },
-  { value: 'json', label: 'JSON' },
-] as const;
+/** As services call them; others have names of their own. */
+const EFFORTS: Readonly<Record<string, string>> = {
+  minimal: '想得很少',
+  low: '想得少',
+  medium: '适中',
+  high: '想得多',
+};
 
 /** Adds or changes one service. */
 export function ProviderForm({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
@@ -31,13 +35,6 @@ export function ProviderForm({ models, editor }: { models: LanguageModels; edito
         void models.save();
       }}
     >
-      <SegmentedChoice
-        label="编辑方式"
-        value={json === undefined ? 'form' : 'json'}
-        items={MODES}
-        actionId="settings.agent-provider.mode"
-        onChange={(mode) => models.showJson(mode === 'json')}
-      />
       {json === undefined ? (
         <ProviderFields models={models} editor={editor} />
       ) : (
@@ -49,6 +46,13 @@ export function ProviderForm({ models, editor }: { models: LanguageModels; edito
           actionId="settings.agent-provider.json"
           onValueChange={(text) => models.edit((current) => ({ ...current, json: text }))}
         />
+      )}
+      {json !== undefined && (
+        <div className="settings-actions">
+          <Button look="quiet" size="s" onClick={() => models.showJson(false)}>
+            {t('返回表单')}
+          </Button>
+        </div>
       )}
       <SettingsFeedback line="agentModels" />
       <div className="settings-actions">
@@ -77,6 +81,7 @@ export function ProviderForm({ models, editor }: { models: LanguageModels; edito
 }
 
 function ProviderFields({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
+  const t = useTranslate();
   const { settings, cloudLlmModel, providerModels, providerEnabledModels } = editor;
   const patch = (change: Partial<ProviderEditor>) => models.edit((current) => ({ ...current, ...change }));
   const change = (own: Partial<ModelForm>) =>
@@ -99,8 +104,8 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
       />
     </SettingsRow>
   );
-  const limit = (key: 'contextLength' | 'maxOutputTokens', label: string) => (
-    <SettingsRow label={label} description="单位为 token">
+  const limit = (key: 'contextLength' | 'maxOutputTokens', label: string, description: string) => (
+    <SettingsRow label={label} description={description}>
       <TextField
         label={label}
         hideLabel
@@ -112,8 +117,8 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
       />
     </SettingsRow>
   );
-  const flag = (key: 'thinkingEnabled' | 'imageInputEnabled', label: string) => (
-    <SettingsRow label={label}>
+  const flag = (key: 'thinkingEnabled' | 'imageInputEnabled', label: string, description: string) => (
+    <SettingsRow label={label} description={description}>
       <SettingsSwitch
         label={label}
         checked={settings[key]}
@@ -123,6 +128,9 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
     </SettingsRow>
   );
   const isLocal = editor.editingProviderKind === 'local-http';
+  // By its name: it stays where it is while somebody writes another address.
+  const isKnown = !isLocal && KNOWN_SERVICES.some(({ label }) => label === editor.cloudModelDisplayName);
+  const address = text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://');
   return (
     <>
       <SettingsGroup title="服务商">
@@ -140,47 +148,91 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
             />
           </SettingsRow>
         )}
-        {text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://')}
+        {!isKnown && address}
         {text(
           'cloudApiKey',
           'API 密钥',
           editor.credentialConfigured ? '已保存，可粘贴新密钥替换' : isLocal ? '可不填' : '请填写 API 密钥',
           editor.credentialConfigured || isLocal ? undefined : '在服务商网站的账户页面创建',
         )}
-      </SettingsGroup>
-      <SettingsGroup title="模型">
-        <SettingsRow label="当前模型" description="测试连接后可从列表中选择，也可直接填写">
+        <SettingsRow label="当前模型" description="留空则自动选择；测试连接后也可从列表中选择">
           <ModelField key={cloudLlmModel} models={models} editor={editor} />
         </SettingsRow>
-        {limit('contextLength', '上下文长度')}
-        {limit('maxOutputTokens', '最大输出长度')}
-        <SettingsRow label="推理强度">
-          <SettingsSelect
-            label="推理强度"
-            value={settings.reasoningEffort}
-            options={settings.reasoningEfforts.map((value) => ({ value, label: value }))}
-            actionUiId="settings.agent-provider.reasoningEffort"
-            onChange={(reasoningEffort) => change({ reasoningEffort })}
-          />
-        </SettingsRow>
-        {flag('thinkingEnabled', '思考')}
-        {flag('imageInputEnabled', '图片输入')}
       </SettingsGroup>
-      {providerModels.length > 0 && (
-        <SettingsGroup title="出现在 Agent 菜单中的模型">
-          <div className="settings-block settings-flags">
-            {providerModels.map((model) => (
-              <SettingsCheckbox
-                key={model}
-                label={model}
-                checked={providerEnabledModels.includes(model)}
-                onChange={() => models.toggleProviderModel(model)}
-              />
-            ))}
-          </div>
+      <MoreSettings>
+        <SettingsGroup>
+          {isKnown && address}
+          {limit(
+            'contextLength',
+            '上下文长度',
+            '模型一次能读多少内容，会自动填写。单位是 token：1,000 约为 700 个汉字',
+          )}
+          {limit('maxOutputTokens', '最大输出长度', '一次回答最多写多长，单位同上')}
+          <SettingsRow label="推理强度" description="越高想得越仔细，也越慢、越贵">
+            <SettingsSelect
+              label="推理强度"
+              value={settings.reasoningEffort}
+              options={settings.reasoningEfforts.map((value) => ({ value, label: EFFORTS[value] ?? value }))}
+              actionUiId="settings.agent-provider.reasoningEffort"
+              onChange={(reasoningEffort) => change({ reasoningEffort })}
+            />
+          </SettingsRow>
+          {flag('thinkingEnabled', '思考', '回答前先想一遍')}
+          {flag('imageInputEnabled', '图片输入', '模型看不了图片时请关闭')}
         </SettingsGroup>
-      )}
+        {providerModels.length > 0 && (
+          <SettingsGroup title="出现在 Agent 菜单中的模型">
+            <div className="settings-block settings-flags">
+              {providerModels.map((model) => (
+                <SettingsCheckbox
+                  key={model}
+                  label={model}
+                  checked={providerEnabledModels.includes(model)}
+                  onChange={() => models.toggleProviderModel(model)}
+                />
+              ))}
+            </div>
+          </SettingsGroup>
+        )}
+        <div className="settings-actions">
+          <Button
+            look="quiet"
+            size="s"
+            actionId="settings.agent-provider.as-text"
+            onClick={() => models.showJson(true)}
+          >
+            {t('以文本编辑（JSON）')}
+          </Button>
+        </div>
+      </MoreSettings>
     </>
+  );
+}
+
+/** What nobody has to know who has a key. */
+function MoreSettings({ children }: { children: ReactNode }) {
+  const t = useTranslate();
+  const id = useId();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <div className="settings-more">
+      <Button
+        ref={trigger}
+        look="quiet"
+        size="s"
+        icon={isOpen ? ChevronDown : ChevronRight}
+        aria-expanded={isOpen}
+        aria-controls={id}
+        actionId="settings.agent-provider.more"
+        onClick={() => setOpen(!isOpen)}
+      >
+        {t('更多设置')}
+      </Button>
+      <MotionDisclosure open={isOpen} id={id} returnFocusRef={trigger}>
+        <div className="settings-groups">{children}</div>
+      </MotionDisclosure>
+    </div>
   );
 }
 
@@ -193,6 +245,7 @@ function ModelField({ models, editor }: { models: LanguageModels; editor: Provid
       value={model}
       options={editor.providerModels.map((value) => ({ value, label: value }))}
       actionId="settings.agent-provider.model"
+      placeholder="自动选择"
       onChange={setModel}
       onCommit={models.selectProviderModel}
     />
