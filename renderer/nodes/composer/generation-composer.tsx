@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo } from 'react';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { requireMediaAction } from '../../../config/contracts/media/media-actions.ts';
 import type { MediaControlCapabilities } from '../../../config/contracts/models/media-controls.ts';
 import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
@@ -11,6 +12,7 @@ import type { GenerationModelOption } from '../../media-actions/generation-model
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import { modelsForEdit } from '../../model-routes/edit-models.ts';
+import { SegmentedChoice } from '../../ui/controls/segmented-choice.tsx';
 import { GenerationNotices } from './generation-notices.tsx';
 import { MediaComposer } from './media-composer.tsx';
 import { MissingModelFilesPanel } from './missing-model-files-panel.tsx';
@@ -33,9 +35,18 @@ const WORDS = {
 
 const REDRAW = requireMediaAction('image.redraw');
 
-/** Whoever has a picture there may want it changed, and a model that makes a new one doesn't see it. */
-const beyondPicture = (options: readonly GenerationModelOption[]): string =>
-  modelsForEdit(REDRAW, options).length > 0 ? '描述一张新图片。要修改这一张，用“重绘”…' : '描述一张新图片…';
+const PURPOSES = [
+  { value: 'change', label: '修改这张图' },
+  { value: 'new', label: '生成新图片' },
+] as const;
+type Purpose = (typeof PURPOSES)[number]['value'];
+
+/** What is written beside a picture: mostly how it is to change. Where the words have made the picture, another one like it. */
+function purposeOf(node: ProjectedNode): Purpose {
+  const { generationMode: chosen } = dataOf(node);
+  if (chosen === 'change' || chosen === 'new') return chosen;
+  return objectOf(node.data.provenance).sourceNodeId === node.id ? 'new' : 'change';
+}
 
 /** Lets the selected node make its picture or film, where there is somebody to make it. */
 export function GenerationComposer(props: GenerationComposerProps) {
@@ -48,19 +59,22 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   const { models, inputs, prompt, locked, isBusy } = generation;
   const data = dataOf(node);
   const words = WORDS[kind];
+  const hasPicture = kind === 'image' && Boolean(data.assetId);
+  const { mediaModelOptions: known } = models;
+  const changing = useMemo(() => (hasPicture ? modelsForEdit(REDRAW, known) : []), [hasPicture, known]);
+  const purpose = changing.length > 0 ? purposeOf(node) : undefined;
+  const isChange = purpose === 'change';
   // Cloud services make 3D models for agents only: their results have no way into a node.
-  const options = models.mediaModelOptions.filter(({ origin }) => kind !== '3d' || origin === 'local');
+  const options = isChange ? changing : known.filter(({ origin }) => kind !== '3d' || origin === 'local');
   const hasNoModels = options.length === 0;
-  const isOffered = kind !== '3d' || options.some(({ id }) => id === models.mediaModelId);
+  const isOffered = !(kind === '3d' || isChange) || options.some(({ id }) => id === models.mediaModelId);
   const modelId = isOffered ? models.mediaModelId : '';
   const modelLabel = isOffered ? models.mediaModelLabel : hasNoModels ? '请添加模型' : '选择模型';
-  const isEmpty = generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
+  const isEmpty = isChange
+    ? prompt.text.trim() === ''
+    : generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
   const { option } = models;
-  const isBeyondPicture = kind === 'image' && Boolean(data.assetId);
-  const placeholder = useMemo(
-    () => (isBeyondPicture ? beyondPicture(models.mediaModelOptions) : words.placeholder),
-    [isBeyondPicture, models.mediaModelOptions, words],
-  );
+  const placeholder = isChange ? '想怎么改这张图？' : hasPicture ? '描述一张新图片…' : words.placeholder;
   const capabilities = useModelMediaCapabilities(kind, option, { referenceCount: inputs.references.length });
   const { ratios } = capabilities.capabilities ?? {};
   const settings = option && (
@@ -87,7 +101,19 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         promptPlaceholder={placeholder}
         connectedInputs={inputs}
         referenceControl={referenceControl && ((reference) => referenceControl(reference, option))}
-        settings={hasSettings(option, capabilities) && settings}
+        purpose={
+          purpose && (
+            <SegmentedChoice
+              label="文字的用途"
+              value={purpose}
+              items={PURPOSES}
+              disabled={locked}
+              actionId="canvas.image-node.purpose"
+              onChange={(generationMode) => generation.update({ generationMode })}
+            />
+          )
+        }
+        settings={!isChange && hasSettings(option, capabilities) && settings}
         settingsSummary={
           (isOwnWorkflow(option)
             ? sizeOf(data, capabilities.capabilities)
@@ -99,11 +125,11 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         busy={isBusy}
         busyLabel={generation.tool}
         sendDisabled={modelId === '' || isEmpty}
-        sendLabel={words.send}
+        sendLabel={isChange ? '修改图片' : words.send}
         onModelChange={generation.chooseModel}
         onPromptChange={prompt.write}
         onPromptBlur={prompt.commit}
-        onSend={() => void generation.generate()}
+        onSend={() => void (isChange ? generation.redraw() : generation.generate())}
       >
         {option?.product && <MissingModelFilesPanel product={option.product} disabled={locked} />}
       </MediaComposer>

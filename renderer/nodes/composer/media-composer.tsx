@@ -51,6 +51,8 @@ export interface MediaComposerProps {
   /** In place of the plain field, with the most that it takes. */
   promptField?: ReactNode;
   promptLimit?: number;
+  /** Above the words: what they are for. */
+  purpose?: ReactNode;
   connectedInputs?: ConnectedNodeInputs;
   /** Says what a connected medium is used for. */
   referenceControl?: (reference: ConnectedReference) => ReactNode;
@@ -114,6 +116,7 @@ export function MediaComposer(props: MediaComposerProps) {
       aria-label={t(props.label ?? '生成设置')}
       data-action-ui-id={`${prefix}.composer`}
     >
+      {props.purpose}
       <DockedComposerLayout
         references={
           hasInputs(connectedInputs) && (

@@ -3,10 +3,16 @@ import { ownPromptText } from '../../../config/canvas-model/kinds/own-prompt.ts'
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provider-protocol.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
+import { objectOf } from '../../../config/contracts/json-values.ts';
 import { mediaActionSpec } from '../../../config/contracts/media/media-actions.ts';
 import { dataOf, type NodeData, type Stored } from '../../../config/contracts/node-data/node-data.ts';
 import { canvasLockedMessage } from '../../canvas-engine/edits/canvas-lock.ts';
-import { useCanvasCards, useConnectedInputs, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
+import {
+  generationHere,
+  useCanvasCards,
+  useConnectedInputs,
+  useNodeEdits,
+} from '../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../canvas-view/cards/node-kind-view.ts';
 import type { ConnectedMediaInputs } from '../../media/connected-media-inputs.ts';
 import { productPromptText, transcriptTextPatch } from '../../media-actions/inputs/transcripts.ts';
@@ -14,6 +20,9 @@ import { needsWords, nodeProductSelection } from '../../media-actions/products/p
 import { isCancellation, wasBegun } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
+import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { runImageToolAction } from '../image/run/run-image-tool.ts';
+import { placeOf } from '../image/run/save-recipe.ts';
 import { canFetchMissingFiles } from './missing-model-offer.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';
@@ -40,6 +49,8 @@ export interface NodeGeneration {
   chooseModel(modelId: string, more?: Record<string, unknown>): void;
   /** Without a node the stored one. */
   generate(node?: CanvasNode): Promise<void>;
+  /** Has the picture of the card changed as the words say. */
+  redraw(): Promise<void>;
 }
 
 /** A sound says only what is said or written before it. */
@@ -70,6 +81,18 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   // It may be about the picture alone.
   const hasMedium = isOwnWorkflow(models.option) && (Boolean(data.assetId) || inputs.references.length > 0);
 
+  const attempt = async (order: () => Promise<unknown>) => {
+    setFailed(null);
+    prompt.commit();
+    try {
+      if (locked) throw canvasLockedMessage('generate');
+      await order();
+    } catch (error) {
+      // The card tells of it by itself, until something else is done with it.
+      if (!isCancellation(error)) setFailed({ failure: failureOf(error), wasBegun: wasBegun(error) });
+    }
+  };
+
   return {
     models,
     inputs,
@@ -87,17 +110,23 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
       const chosen = models.select(modelId, inputs.references);
       if (chosen) update({ ...chosen.patch, ...more });
     },
-    async generate(changed) {
-      setFailed(null);
-      prompt.commit();
-      try {
-        if (locked) throw canvasLockedMessage('generate');
+    generate: (changed) =>
+      attempt(async () => {
         if (product && (await canFetchMissingFiles(product))) return setOffering(true);
         await host.onGenerateMedia!(node.id, changed);
-      } catch (error) {
-        // The card tells of it by itself, until something else is done with it.
-        if (!isCancellation(error)) setFailed({ failure: failureOf(error), wasBegun: wasBegun(error) });
-      }
-    },
+      }),
+    redraw: () =>
+      attempt(() => {
+        const document = editing.getDocument();
+        const newest = document.nodes.find(({ id }) => id === node.id) ?? node;
+        return runImageToolAction({
+          node: newest,
+          actionId: 'image.redraw',
+          settings: { ...dataOf(newest).editorSettings, prompt: prompt.text },
+          route: resolveNodeMediaRoute(newest, objectOf(document.settings), 'image'),
+          place: placeOf(editing),
+          generate: generationHere({ editing, host }),
+        });
+      }),
   };
 }
