@@ -4,6 +4,7 @@ import { readFileSync, statSync } from 'node:fs';
 import { after, type TestContext, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
 import { answerJson, openTestProvider } from '../desktop/media/providers/test-provider.ts';
+import { pixelsOf } from '../local-backend/media/recipes/test-recipe.ts';
 import { createTestMedia } from '../local-backend/media/test-media.ts';
 import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { openApplicationSetup } from './application-setup.ts';
@@ -36,6 +37,11 @@ async function addService(page: Page, baseUrl: string): Promise<void> {
   const press = (selector: string) => page.locator(selector).click();
   await press(action('canvas.image-node.first-model'));
   await press(action('canvas.composer.more-models'));
+  await chooseService(page, baseUrl);
+}
+
+async function chooseService(page: Page, baseUrl: string): Promise<void> {
+  const press = (selector: string) => page.locator(selector).click();
   await press(action('settings.route.provider'));
   await press('[role="option"] ::-p-text(OpenAI)');
   await press(action('settings.media-provider.apiKey'));
@@ -90,4 +96,45 @@ test('a photo whose card was open when the first model came is redrawn by it', a
   await page.keyboard.type('as a watercolour');
   await press('[role="dialog"] button:enabled ::-p-text(Redraw)');
   await until(() => seen.find(({ url }) => url.endsWith('/images/edits')), 'the photo');
+});
+
+test('a service paints what is brushed over; everything else in the photo stays', async (context) => {
+  const { baseUrl, seen, page, press } = await openSetup(context);
+  const photo = media.picture('counter.png', 'testsrc2=s=800x600');
+  const files = await fileDialog(page, () => press(action('canvas.start.files')));
+  await files.accept([photo]);
+  await press('[data-node-id^="import_"] .node-card-header');
+  await press(action('canvas.image-node.tool-annotate'));
+  await press(action('canvas.image-tool.first-model'));
+  await chooseService(page, baseUrl);
+  const surface = await page.waitForSelector('.image-tool-handles[data-gesture="brush"]');
+  const { x, y, width, height } = (await surface!.boundingBox())!;
+  await page.mouse.move(x + width * 0.7, y + height * 0.7);
+  await page.mouse.down();
+  await page.mouse.move(x + width * 0.8, y + height * 0.7, { steps: 6 });
+  await page.mouse.up();
+  await press(action('canvas.image-tool.prompt'));
+  await page.keyboard.type('a loaf of bread');
+  await press(`${action('canvas.enhance-image.submit')}:enabled`);
+  const result = await until(
+    () =>
+      page.evaluate(async () => {
+        const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+        return document.nodes.find(({ id }) => id.startsWith('provider_'))?.data.path as string | undefined;
+      }),
+    'the result',
+  );
+  const order = seen.find(({ url }) => url.endsWith('/images/edits'))!;
+  assert.match(Buffer.from(order.body, 'latin1').toString(), /a loaf of bread/);
+  const [before, after] = [pixelsOf(photo), pixelsOf(result!)];
+  assert.deepEqual([after.width, after.height], [800, 600]);
+  assert.notDeepEqual(after.at(600, 420), before.at(600, 420));
+  const untouched: [x: number, y: number][] = [
+    [600, 380],
+    [600, 460],
+    [520, 420],
+    [20, 20],
+    [790, 590],
+  ];
+  for (const place of untouched) assert.deepEqual(after.at(...place), before.at(...place), String(place));
 });

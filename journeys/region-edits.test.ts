@@ -113,10 +113,10 @@ if (enterSmallInternet({ addresses: [], hosts: [['comfy.test', '127.0.0.1']] }))
 
     await page.waitForSelector('.image-tool-panel', { hidden: true });
     await openTool('image', photo, 'outpaint');
-    await choose('画幅', '16:9');
+    await choose('画幅', '1:1');
     await shot('extend');
     const { width, height, at } = pixelsOf(assetPath(await resultOf('canvas.enhance-image.submit', photo)));
-    assert.equal(width / height, 16 / 9);
+    assert.deepEqual([width, height], [800, 800], 'it reaches its sides');
     const [left, top] = [(width - before.width) / 2, (height - before.height) / 2];
     for (const [x, y] of [...changed, [0, 0], [799, 599]] as const) {
       if (String(at(x + left, y + top)) !== String(before.at(x, y))) assert.fail(`${x} ${y}`);

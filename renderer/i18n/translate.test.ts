@@ -20,7 +20,7 @@ import { translateText } from './translate.ts';
  * texts of failures that people read by their codes.
  */
 const NOT_SHOWN =
-  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent\W(?:methods|intent|controller\Wprompt-guide|turns\Wturn-calls|prompts|skills\Wskill-routes|learning\Wlearning\.ts)|comfy-workflow-surface|source-nodes|stored-message|cell-places|shot-marks|message-settings|revision-prompt|boot\Wpage-boundary|model-routes\Wnode-parameters|multi-angle-view|media-action-instruction|motion-agent-handoff|skill-requests|agent\Wadaptation\Winstructions|(?:nodes\W\w+|renderer\Wchat)\W(?:text-generation|output-settings|put-in)|media-generation\W(?:failures|clips\Wgeneration-model|connected\Wreference-prompt|executor\W(?:generation-run|run-prepared|prepare-edit)|roads\Wcodex-image)/;
+  /\.test\.ts$|^renderer\W(?:gallery|i18n)\W|(?:agent|canvas)-edits\.ts$|agent\W(?:methods|intent|controller\Wprompt-guide|turns\Wturn-calls|prompts|skills\Wskill-routes|learning\Wlearning\.ts)|comfy-workflow-surface|source-nodes|stored-message|cell-places|shot-marks|message-settings|revision-prompt|boot\Wpage-boundary|model-routes\Wnode-parameters|multi-angle-view|media-action-instruction|motion-agent-handoff|skill-requests|agent\Wadaptation\Winstructions|(?:nodes\W\w+|renderer\Wchat)\W(?:text-generation|output-settings|put-in)|media-generation\W(?:failures|clips\Wgeneration-model|connected\Wreference-prompt|executor\W(?:generation-run|run-prepared|prepare-edit)|roads\W(?:codex-image|painted-part))/;
 const COMMENT = /\/\*[\s\S]*?\*\/|(?<=^|\s)\/\/.*$/gm;
 /** The names of languages stand in their own. */
 const CHINESE_TEXT =

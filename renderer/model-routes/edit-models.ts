@@ -11,6 +11,8 @@ import { mediaRouteFromOption } from './media-routes.ts';
 /** Of a model that no registry describes. */
 export function isDoneByRoute({ id, otherModels, size }: MediaActionSpec, route: MediaRoute): boolean {
   if (!otherModels) return false;
+  // Nobody knows what a workflow makes of a part of a picture.
+  if (otherModels === 'services' && (route.source !== 'cloud' || route.workflowApi)) return false;
   if (size === 'own') return storyboardRouteSettings(route, id) !== undefined;
   return routeConsumesImageReferences(route) || routeCanEdit(route) === true;
 }

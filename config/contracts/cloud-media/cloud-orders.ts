@@ -1,8 +1,27 @@
 // What is on record of an order to a cloud provider: from before it leaves until its card knows what became of it.
-import { number, type Of, optional, record, text } from '../schema.ts';
+import { number, type Of, object, optional, record, text } from '../schema.ts';
+
+/**
+ * A part of a picture, or of one that is being extended, which a service paints by itself. What it answers is put there: the frame
+ * is measured in pixels of the picture, and may reach beyond it.
+ */
+export const PAINTED_PART = record({
+  assetId: text,
+  actionId: text,
+  settings: object,
+  frame: record({ x: number, y: number, width: number, height: number }),
+});
+export type PaintedPart = Of<typeof PAINTED_PART>;
 
 /** The card that something is ordered for, and the name of the order. */
-export const ORDER_PLACE = record({ orderId: text, projectId: text, canvasId: text, nodeId: text });
+export const ORDER_PLACE = record({
+  orderId: text,
+  projectId: text,
+  canvasId: text,
+  nodeId: text,
+  /** Where only a part was ordered. */
+  part: optional(PAINTED_PART),
+});
 export type OrderPlace = Of<typeof ORDER_PLACE>;
 
 export const CLOUD_ORDER = record({

@@ -1,7 +1,7 @@
 // A generation at a cloud provider, as the page asks for it and as the host answers.
 import type { CloudWorkflowConfig } from '../cloud-workflow/binding.ts';
 import type { JsonObject } from '../json-values.ts';
-import type { OrderPlace } from './cloud-orders.ts';
+import type { OrderPlace, PaintedPart } from './cloud-orders.ts';
 import type { CloudMediaKind } from './provider-protocol.ts';
 
 export const VESK_TASK_SOURCES = ['agent', 'canvas'] as const;
@@ -66,6 +66,8 @@ export interface CloudMediaTask {
   state: unknown;
   complete: boolean;
   outputUrl?: string;
+  /** Where its result belongs. */
+  part?: PaintedPart;
 }
 
 export interface MediaProviderTaskQuery {

@@ -26,8 +26,8 @@ interface MediaActionRow {
   readonly engine?: string;
   /** A registered model does it: any that edits, or one that declares it, for it gets more than a picture and words. */
   readonly product?: 'any' | 'declared';
-  /** So can any other model that takes a picture. */
-  readonly otherModels?: true;
+  /** So can any other model that takes a picture, or a service whose answer is put into the picture here. */
+  readonly otherModels?: true | 'services';
   /** A model gets no words of the user, or none with these settings. */
   readonly wordless?: true | ((settings: JsonObject) => boolean);
   /** What a model is told, before the words of the user. */
@@ -72,6 +72,7 @@ const ROWS = {
     here: replacesCell,
     installed: true,
     product: 'declared',
+    otherModels: 'services',
     asWritten: true,
     regional: true,
     settings: (given) =>
@@ -81,6 +82,7 @@ const ROWS = {
     label: '扩图',
     english: 'Extend',
     product: 'declared',
+    otherModels: 'services',
     task: '向四周自然延展画面，补全新增区域的内容；原画面保持不变，光线、透视与风格连续',
     regional: true,
     size: 'source',

@@ -1,5 +1,7 @@
 /** The tools that edit a picture, in their panel and on the picture itself. */
 export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
+  '按文字修改图片，需要先添加一个能改图的模型。':
+    'To change a picture by words, first add a model that can do that.',
   '水平{from}°→{to}°': 'sideways {from}° → {to}°',
   '垂直{from}°→{to}°': 'up or down {from}° → {to}°',
   '第{row}行第{column}列': 'Row {row}, column {column}: ',
@@ -28,7 +30,7 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
 
   预览编辑方式: 'What to redraw',
   整图: 'Whole picture',
-  蒙版: 'Mask',
+  蒙版: 'Erase',
   图像预览操作: 'Preview',
   原图预览: 'The picture as it is',
   平移预览: 'Move the preview',
@@ -49,8 +51,8 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   向右转: 'Turn right',
 
   编辑方式: 'Edit by',
-  按要求修改: 'Describing it',
-  替换宫格: 'Replacing a cell',
+  按要求修改: 'By words',
+  替换宫格: 'Put in a picture',
   擦除画笔: 'Brush mode',
   擦除区域: 'Erase',
   选区外扩: 'Widen by',
@@ -59,8 +61,8 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   框选: 'Rectangle',
   同色域: 'Colour',
   修补画笔: 'Brush mode',
-  修补区域: 'Repair',
-  保留区域: 'Keep',
+  修补区域: 'Mark',
+  保留区域: 'Unmark',
   画笔大小: 'Brush size',
   清空涂抹: 'Clear the strokes',
   同色域容差: 'Tolerance',
@@ -71,13 +73,14 @@ export const IMAGE_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   '高亮部分为实际修补区域。': 'What is marked is what will be repaired.',
   '点击预览选取颜色。': 'Click the picture to pick a colour.',
   '在图片上选择修补范围。填写希望修改的内容；框外像素和原图尺寸保持不变。':
-    'Select on the picture what to repair, and say what should change. The size and all pixels outside the frame stay as they are.',
+    'Draw a frame around what should change, and say what you want there. Everything outside the frame stays as it is.',
   '在图片上选择修补范围。填写希望修改的内容；选区外像素和原图尺寸保持不变。':
-    'Select on the picture what to repair, and say what should change. The size and all pixels outside the selection stay as they are.',
+    'Mark on the picture what should change, and say what you want there. Everything else stays as it is.',
   '暂停视频后选择修补范围。填写希望修改的内容；选区外画面和原素材保留。':
     'Pause the video and select what to repair, then say what should change. The rest of the frame and the original are kept.',
 
   编辑要求: 'What to change',
+  '周围画什么（可选）': 'What to paint around it (optional)',
   视角: 'View',
   景别: 'Shot size',
   远景: 'Wide',

@@ -35,6 +35,16 @@ function soundSettings(
   return hasChoices ? settings : undefined;
 }
 
+/** Another tool begins without the words that were meant for the last one. */
+export function imageToolPatch(data: NodeData, tool: string): NodeData {
+  const patch = mediaEditorToolPatch('image', data, tool);
+  const { editorRecipeActionId: last, editorSettings } = data;
+  const isAnother = last !== undefined && patch.editorRecipeActionId !== last;
+  if (!isAnother || editorSettings?.prompt === undefined) return patch;
+  const { prompt: _, ...settings } = editorSettings;
+  return { ...patch, editorSettings: settings };
+}
+
 /** Choosing the tool that is open closes it, and so does choosing none. */
 export function mediaEditorToolPatch(kind: string, { editorTool }: NodeData, tool?: string): NodeData {
   const spec = mediaActionSpec(`${kind}.${tool ?? editorTool}`);

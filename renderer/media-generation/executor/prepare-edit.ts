@@ -26,6 +26,7 @@ import {
   resolveStoryboardRatio,
   storyboardRouteSettings,
 } from '../../model-routes/capabilities/storyboard-route.ts';
+import { isDoneByRoute } from '../../model-routes/edit-models.ts';
 import type { MediaGenerationResult } from '../generation-request.ts';
 import { type NativeActionRun, runNativeAction } from '../roads/native-action.ts';
 import type { PreparedGenerationRequest } from './generation-run.ts';
@@ -60,8 +61,10 @@ export async function prepareEdit(run: NativeActionRun): Promise<PreparedEdit> {
     }
     if (spec.size === 'own') request = withOutputSize(request, actionId);
   }
-  // Only a product's workflow knows what a selected region is.
-  if (route && spec?.regional && !(route.providerId === 'comfyui' && route.productId)) {
+  // Only a product's workflow knows what a selected region is; of a service's answer the region is taken here.
+  const knowsRegions =
+    route?.providerId === 'comfyui' ? route.productId : spec && route && isDoneByRoute(spec, route);
+  if (route && spec?.regional && !knowsRegions) {
     const text = '当前模型的区域编辑输入需要先完成适配，原图和编辑要求已保留。';
     throw failure('MODEL_PRODUCT_ANNOTATION_PREPARATION_REQUIRED', { text });
   }

@@ -43,8 +43,9 @@ export function cloudInput(
     const most = declared || ofFamily;
     // The first one is edited; those that it was made from may still be connected.
     const taken = operation === 'edit' ? references.slice(0, most) : references;
-    // Without a size the model chooses, as it should for a picture that is only changed.
-    const size = operation === 'generate' ? sizeOf(data, route) : undefined;
+    // Without a size the model chooses, as it should for a picture that is only changed, unless it was told a shape.
+    const isShaped = operation === 'generate' || data.modelParameterIntent?.aspectRatio !== undefined;
+    const size = isShaped ? sizeOf(data, route) : undefined;
     return withoutAbsent({ ...input, size, images: listed(taken) });
   }
   if (kind !== 'audio') {

@@ -4,22 +4,27 @@ import {
   type CloudOrder,
   ORDER_UNCONFIRMED,
   type OrderPlace,
+  type PaintedPart,
 } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
 import type {
+  CloudMediaInput,
   CloudMediaTask,
   CloudReference,
   MediaProviderSubmitResult,
 } from '../../../config/contracts/cloud-media/provider-requests.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { DEFAULT_LONG_MEDIA_TIMEOUT_MS } from '../../../config/contracts/operations/media-operation-timeouts.ts';
+import { USUAL_RATIOS } from '../../../config/contracts/values/aspect-ratio.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
-import { toBase64 } from '../../backend/binary-read.ts';
+import { blobFromBase64, toBase64 } from '../../backend/binary-read.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import type { ConnectedMediaReference } from '../../media/connected-media-inputs.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
+import { providerMediaCapabilities } from '../../model-routes/capabilities/model-capabilities.ts';
 import { pause } from '../../persistence/pause.ts';
 import {
   type GenerationRoad,
@@ -44,6 +49,7 @@ import {
 } from './cloud-answers.ts';
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
+import { paintsPart, partToPaint, withPaintedPart } from './painted-part.ts';
 import { requireReadWorkflow } from './read-cloud-workflow.ts';
 import { sendablePicture } from './sendable-picture.ts';
 
@@ -71,7 +77,9 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const { projectId, canvasId = projectId, node } = request;
-  const order = { orderId: randomUUID(), projectId, canvasId, nodeId: node.id };
+  const ordered = await orderedInput(request, route);
+  const place = { orderId: randomUUID(), projectId, canvasId, nodeId: node.id };
+  const order = { ...place, ...(ordered.part && { part: ordered.part }) };
   const asked = {
     order,
     source: requestSource === 'agent' ? ('agent' as const) : ('canvas' as const),
@@ -83,7 +91,7 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
       ...(workflowId && { workflowId }),
       ...(workflowApi && { workflowApi }),
     },
-    input: cloudInput(request, route, await references(request)),
+    input: ordered.input,
   };
   markSubmitted(run, route);
   const answer = await submitMediaGeneration(asked).catch((error) => {
@@ -113,13 +121,15 @@ async function settleOrder(
   const { projectId, orderId, providerId, modelId } = order;
   const settled = () => forgetCloudOrder(backend, projectId, orderId);
   const media = inlineMediaOf(response);
-  const task = cloudTaskOf(response, taskField, { providerId, modelId, kind: request.kind });
+  const { part } = order;
+  const open = cloudTaskOf(response, taskField, { providerId, modelId, kind: request.kind });
+  const task = open && part ? { ...open, part } : open;
   const isNoted = !media && (!task || (await request.onCloudTask?.(task)) === true);
   if (isNoted) await settled();
   try {
     if (!media && !task) throw failure('media_provider_response_invalid');
     const result = media
-      ? await writeCloudOutput(run, response, media, { providerId, modelId, orderId })
+      ? await writeCloudOutput(run, response, media, { providerId, modelId, orderId, part })
       : await followCloudTask(run, task!);
     if (result.status !== 'submitted') await settled();
     return result;
@@ -163,7 +173,7 @@ export async function followCloudTask(
 ): Promise<MediaGenerationResult> {
   const { offers, queryMediaGeneration: query } = run.backend;
   if (!offers('queryMediaGeneration')) throw failure('MEDIA_PROVIDER_AUTHORITY_UNAVAILABLE');
-  const { taskId, context } = task;
+  const { taskId, context, part } = task;
   const { providerId, modelId } = context;
   Object.assign(run.state, { cloudTask: task, taskId });
   const deadline = Date.now() + timeoutMs;
@@ -174,7 +184,7 @@ export async function followCloudTask(
       const response = await pollCloudMediaTask(query, providerId, modelId, taskId, sent);
       lostAnswers = 0;
       const media = inlineMediaOf(response);
-      if (media) return await writeCloudOutput(run, response, media, { providerId, modelId, taskId });
+      if (media) return await writeCloudOutput(run, response, media, { providerId, modelId, taskId, part });
     } catch (error) {
       lostAnswers += 1;
       if (!isOffline(error) || lostAnswers >= MOST_LOST_ANSWERS) throw error;
@@ -193,13 +203,14 @@ const isOffline = (error: unknown): boolean =>
 async function writeCloudOutput(
   run: OrderRun,
   response: JsonObject,
-  { base64 }: InlineMedia,
+  made: InlineMedia,
   {
     providerId,
     modelId,
     taskId,
     orderId,
-  }: { providerId: string; modelId: string; taskId?: string; orderId?: string },
+    part,
+  }: { providerId: string; modelId: string; taskId?: string; orderId?: string; part?: PaintedPart },
 ): Promise<MediaGenerationResult> {
   const { backend, request, sourceNodeId } = run;
   const { projectId, canvasId, node, kind, onOperation } = request;
@@ -208,6 +219,7 @@ async function writeCloudOutput(
   const isFilmOfShot = node.type === 'clip' && kind === 'video' && request.operation === 'generate';
   // Under a name it is written once, however often that is tried.
   const providerTaskId = taskId ?? `answer:${orderId}`;
+  const base64 = part ? await inItsPlace(projectId, part, made) : made.base64;
   const answer = await untilAnswered(async () => {
     const { document } = await projectOpen({ projectId, canvasId });
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
@@ -244,6 +256,43 @@ function audioOf({ request, state, audio }: OrderRun, source: GenerationRun['req
   const { output } = audioOutputBindingOfRecord(record, source ?? request.node, expected);
   // Only what a kept task brings back is stored as a sound of unknown making.
   return state.taskId === undefined ? { ...output, generationParametersUnknown: undefined } : output;
+}
+
+/** What was paid for comes as it is where its picture is gone. */
+async function inItsPlace(
+  projectId: string,
+  part: PaintedPart,
+  { base64, mimeType }: InlineMedia,
+): Promise<string> {
+  try {
+    const original = await readProjectAssetBlob({ projectId, assetKey: part.assetId });
+    return await toBase64(await withPaintedPart(part, original, blobFromBase64(base64, mimeType)));
+  } catch (error) {
+    console.error('[generation] the part could not be put into its picture', error);
+    return base64;
+  }
+}
+
+/** Of a picture of which only a part is to be painted, the service gets that part alone. */
+async function orderedInput(
+  request: GenerationRun['request'],
+  route: MediaRoute,
+): Promise<{ input: CloudMediaInput; part?: PaintedPart }> {
+  const { projectId, node, operation } = request;
+  if (!paintsPart(node, operation)) {
+    return { input: cloudInput(request, route, await references(request)) };
+  }
+  const { providerId, modelId: id } = route;
+  const ratios = providerMediaCapabilities('image', { id, providerId })?.ratios;
+  const { part, picture, ratio, prompt } = await partToPaint(node, ratios ?? USUAL_RATIOS, (assetKey) =>
+    readProjectAssetBlob({ projectId, assetKey }),
+  );
+  const size = { width: undefined, height: undefined, modelParameterIntent: { aspectRatio: ratio } };
+  const asked = { ...request, node: withData(node, { ...size, aspectRatio: ratio, ratio }) };
+  const shown = { kind: 'image', role: 'reference', mimeType: picture.type } as const;
+  const connected = await references({ ...request, operation: 'generate' });
+  const images = [{ ...shown, base64: await toBase64(picture) }, ...connected];
+  return { input: { ...cloudInput(asked, route, images), prompt }, part };
 }
 
 /** The picture that is edited comes first, then what is connected, each once. */

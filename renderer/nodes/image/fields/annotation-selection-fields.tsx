@@ -12,6 +12,8 @@ export interface MediaAnnotationSelectionFieldsProps {
   preview: Pick<MediaInspectionPreview, 'pending' | 'error'>;
   kind?: 'image' | 'video';
   disabled?: boolean;
+  /** Whoever does it also finds what has the same colour. */
+  takesColors?: boolean;
 }
 
 const { selectionModes, colorTolerance } = IMAGE_PROCESSING.annotation;
@@ -26,7 +28,7 @@ const RANGES = [
 
 /** How the part of a picture is chosen that a repair may change. */
 export function MediaAnnotationSelectionFields(props: MediaAnnotationSelectionFieldsProps) {
-  const { settings, onChange, preview, kind = 'image', disabled = false } = props;
+  const { settings, onChange, preview, kind = 'image', disabled = false, takesColors = true } = props;
   const t = useTranslate();
   const mode = selectionModes.find(({ value }) => value === settings.annotationSelectionMode)?.value;
   return (
@@ -34,7 +36,7 @@ export function MediaAnnotationSelectionFields(props: MediaAnnotationSelectionFi
       <SegmentedChoice
         label="选区方式"
         value={mode ?? 'rectangle'}
-        items={selectionModes}
+        items={selectionModes.filter(({ value }) => takesColors || value !== 'color-range')}
         disabled={disabled}
         actionId="canvas.image-tool.selection-mode"
         onChange={(annotationSelectionMode) => onChange({ annotationSelectionMode })}

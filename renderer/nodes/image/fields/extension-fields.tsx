@@ -11,7 +11,8 @@ const SCALES = [
   { value: '1.5', label: '1.5×' },
   { value: '2', label: '2×' },
 ];
-const NO_BORDERS: JsonObject = { outpaintLeft: 0, outpaintRight: 0, outpaintTop: 0, outpaintBottom: 0 };
+const BORDERS = ['outpaintLeft', 'outpaintRight', 'outpaintTop', 'outpaintBottom'];
+const borders = (width?: number): JsonObject => Object.fromEntries(BORDERS.map((side) => [side, width]));
 
 /** How far a picture is extended beyond its borders. */
 export function ExtensionFields({ settings, disabled, onChange }: ToolFieldsProps) {
@@ -24,7 +25,10 @@ export function ExtensionFields({ settings, disabled, onChange }: ToolFieldsProp
         value={textOf(settings.outpaintAspect) || 'free'}
         options={[{ value: 'free', label: '自由比例' }, ...ASPECTS.map((value) => ({ value, label: value }))]}
         disabled={disabled}
-        onChange={(outpaintAspect) => onChange({ outpaintAspect })}
+        // In another shape it reaches its sides, until somebody draws them further out.
+        onChange={(outpaintAspect) =>
+          onChange({ ...borders(outpaintAspect === 'free' ? undefined : 0), outpaintAspect })
+        }
       />
       <SegmentedChoice
         label="扩展比例"
@@ -33,7 +37,7 @@ export function ExtensionFields({ settings, disabled, onChange }: ToolFieldsProp
         disabled={disabled}
         onChange={(scale) =>
           scale !== chosenScale &&
-          onChange({ ...(scale !== '1' && NO_BORDERS), outpaintScale: Number(scale) })
+          onChange({ ...(scale !== '1' && borders(0)), outpaintScale: Number(scale) })
         }
       />
       <ToolSelect

@@ -1,7 +1,7 @@
 import { useContext, useLayoutEffect, useRef } from 'react';
 import type { MaskStroke } from '../../../../config/contracts/media/image-processing/strokes.ts';
+import { NOTHING_PAINTED, paintStrokes } from '../../../media-actions/edits/stroke-painting.ts';
 import { PreviewScaleContext } from './preview-scale.ts';
-import { NOTHING_PAINTED, paintStrokes } from './stroke-painting.ts';
 
 export interface StrokeCanvasProps {
   strokes: readonly MaskStroke[];

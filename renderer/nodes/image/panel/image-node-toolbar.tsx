@@ -4,7 +4,7 @@ import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../../canvas-view/surface/surface-context.ts';
-import { mediaEditorToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
+import { imageToolPatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { createModelFromImage } from '../../file/model/model-menu.ts';
 import { CardMediaTools } from '../../toolbar/card-media-tools.tsx';
 import type { ExternalToolsProps } from '../../toolbar/node-external-tools.tsx';
@@ -66,7 +66,7 @@ export function ImageNodeToolbar(props: ImageNodeToolbarProps) {
         externalTools={pictureUrl ? externalTools : undefined}
         onPick={(tool) => {
           runner.clear();
-          update(mediaEditorToolPatch('image', dataOf(node), tool));
+          update(imageToolPatch(dataOf(node), tool));
         }}
       />
       {pictureUrl && open && offered.has(open.id) && open.id !== REFERENCE_TOOL.id && (

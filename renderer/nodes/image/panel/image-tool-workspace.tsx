@@ -43,9 +43,9 @@ import { findsSubject } from './apply-tool.ts';
 import { FloatingToolWindow } from './floating-tool-window.tsx';
 import { ImageToolPanel } from './image-tool-panel.tsx';
 import type { ImageTool } from './image-tools.tsx';
-import { lackOf, type OfferedTool, type OfferedTools } from './offered-tools.ts';
+import { isDoneByModel, lackOf, type OfferedTool, type OfferedTools } from './offered-tools.ts';
 import { toolSettingsProblem } from './settings-problem.ts';
-import { ToolModel } from './tool-model.tsx';
+import { FirstModel, ToolModel } from './tool-model.tsx';
 import { ToolFields } from './tool-options.tsx';
 import { ToolPreview } from './tool-preview.tsx';
 
@@ -90,11 +90,13 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
       ? executableSettings(settings, source)
       : settings;
   const problem = toolSettingsProblem(tool.id, shown);
-  const lack = lackOf(tool.id, product, shown);
   const { mediaRoute } = dataOf(node);
   // What was offered before one was chosen stays for a moment.
-  const lacksModel = product.models?.every(({ id }) => id !== mediaRoute?.modelId) === true;
+  const isChosen = product.models?.some(({ id }) => id === mediaRoute?.modelId);
   const isOfProduct = !replaces && !usesNativeMediaRuntime(`image.${tool.id}`, shown);
+  const hasNoModel = isOfProduct && !isDoneByModel(product);
+  const lacksModel = hasNoModel || (isOfProduct && isChosen === false);
+  const lack = isOfProduct ? undefined : lackOf(tool.id, product, shown);
   const lacksFiles = isOfProduct && product.product && missingModelFiles(product.product).length > 0;
   const canBegin = lack === undefined && !lacksModel && !lacksFiles;
   const isApplicable = problem === undefined && canBegin && (!replaces || isReplacementValid);
@@ -219,12 +221,15 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
         }
         options={
           <>
-            <ToolModel key={tool.id} node={node} models={product.models} disabled={disabled} />
+            {isOfProduct && (
+              <ToolModel key={tool.id} node={node} models={product.models} disabled={disabled} />
+            )}
             {tool.Options ? (
               <tool.Options {...options} />
             ) : (
               <ToolFields {...options} parts={tool.fields ?? [DeclaredFields]} />
             )}
+            {hasNoModel && <FirstModel node={node} />}
             <ToolProblem problem={lack ?? null} />
             {lacksFiles && <MissingModelFilesPanel product={product.product} disabled={disabled} />}
           </>
@@ -234,19 +239,26 @@ export function ImageToolWorkspace(props: ImageToolWorkspaceProps) {
   );
 }
 
-/** A cell is all that can be replaced where no model repairs regions. */
 function settingsFor(
   tool: string,
   settings: ForegroundEditorSettings,
-  { capabilities, backends, product }: OfferedTool,
+  { capabilities, backends, lacking, product }: OfferedTool,
   scripted: string,
 ): ForegroundEditorSettings {
   if (tool === 'storyboard-grid') {
     const declared = chosenActionSettings(capabilities, 'image.storyboard-grid', settings);
     return ownStoryboardSettings(withScriptedShots(declared, scripted), product === undefined);
   }
-  if (tool !== 'annotate' || (capabilities && backends)) return settings;
-  return { ...settings, annotationMode: capabilities ? undefined : 'replace-asset' };
+  if (tool !== 'annotate') return settings;
+  const replacesCells = backends !== undefined || lacking !== undefined;
+  const { annotationSelectionMode: mode, annotationMode } = settings;
+  // A service gets a part that was drawn on the picture. Only a workflow is told which colours to change.
+  const isDrawn = capabilities !== undefined || mode === 'rectangle' || mode === 'brush';
+  return {
+    ...settings,
+    annotationMode: replacesCells ? annotationMode : undefined,
+    ...(!isDrawn && { annotationSelectionMode: 'brush' }),
+  };
 }
 
 function executableSettings(settings: ForegroundEditorSettings, { picture, assets }: ForegroundSource) {

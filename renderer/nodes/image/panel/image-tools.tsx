@@ -49,6 +49,7 @@ import {
   LightField,
   RedrawSize,
   StoryboardOptions,
+  SurroundingsField,
   type ToolOptionsProps,
   WatermarkOptions,
 } from './tool-options.tsx';
@@ -106,7 +107,7 @@ const LOOKS: Readonly<Record<ToolOf<'image'>, ToolLooks>> = {
     applyLabel: '重绘',
     applyActionId: 'canvas.image-tool.redraw.submit',
   },
-  outpaint: { icon: Expand, fields: [ExtensionFields, PromptField], onImage: true, shape: extended },
+  outpaint: { icon: Expand, fields: [ExtensionFields, SurroundingsField], onImage: true, shape: extended },
   enhance: { icon: Sparkles, fields: [ResolutionField] },
   relight: {
     icon: SunMedium,

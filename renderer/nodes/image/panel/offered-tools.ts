@@ -104,7 +104,7 @@ export async function offeredImageTools(
     const tool = toolOf(edit);
     const product = await resolveRegisteredActionProduct(once, 'image', edit.id, route, data);
     if (product?.selection) offered.set(tool, { ...offered.get(tool), ...product });
-    else if (route && isDoneByRoute(edit, route)) offered.set(tool, { route });
+    else if (route && isDoneByRoute(edit, route)) offered.set(tool, { ...offered.get(tool), route });
   }
   return offered;
 }
@@ -119,7 +119,9 @@ export function withOtherModels(
   for (const edit of EDITS) {
     const tool = toolOf(edit);
     const known = tools.get(tool);
-    if (known && !lacking.includes(known.route?.modelId ?? '')) continue;
+    // This machine may do a part of what the tool offers, and a model the rest.
+    const isDone = known && (known.route || edit.product === undefined);
+    if (isDone && !lacking.includes(known.route?.modelId ?? '')) continue;
     const { backends, lacking: unready } = known ?? {};
     const models = modelsForEdit(edit, options);
     const others = { ...(backends && { backends }), ...(unready && { lacking: unready }) };
@@ -129,6 +131,10 @@ export function withOtherModels(
   }
   return tools;
 }
+
+/** Or could be, once one is chosen. */
+export const isDoneByModel = ({ capabilities, route, models }: OfferedTool): boolean =>
+  capabilities !== undefined || route !== undefined || models !== undefined;
 
 /** What has to be solved before the tool can do this: nothing where somebody can do it already. */
 export function lackOf(

@@ -2,7 +2,9 @@ import { useRef } from 'react';
 import { useConnectedInputs, useNodeEdits } from '../../../canvas-view/cards/canvas-cards.ts';
 import type { ProjectedNode } from '../../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { Button } from '../../../ui/controls/button.tsx';
 import { useNodeModels } from '../../composer/use-node-models.ts';
+import { waysToMoreModels } from '../../composer/ways-to-models.ts';
 import { ToolSelect } from '../fields/tool-select.tsx';
 import type { OfferedTool } from './offered-tools.ts';
 
@@ -41,5 +43,22 @@ export function ToolModel({ node, models, disabled }: ToolModelProps) {
         if (chosen) update({ ...chosen.patch, imageActionProducts: undefined });
       }}
     />
+  );
+}
+
+/** In place of a model, where nothing can do it yet. */
+export function FirstModel({ node }: Pick<ToolModelProps, 'node'>) {
+  const t = useTranslate();
+  const { mediaModelOptions } = useNodeModels(node, 'image');
+  const [way] = waysToMoreModels('image', mediaModelOptions);
+  return (
+    <div className="tool-problem" role="status">
+      <p>{t('按文字修改图片，需要先添加一个能改图的模型。')}</p>
+      {way && (
+        <Button size="s" actionId="canvas.image-tool.first-model" onClick={() => way.onSelect?.()}>
+          {t(way.label)}
+        </Button>
+      )}
+    </div>
   );
 }

@@ -91,6 +91,10 @@ export function RedrawSize({ product, ...props }: FieldsProps) {
 
 export const LightField = (props: ToolFieldsProps) => <PromptField {...props} label="光线要求" />;
 
+export const SurroundingsField = (props: ToolFieldsProps) => (
+  <PromptField {...props} label="周围画什么（可选）" />
+);
+
 export function StoryboardOptions(props: ToolOptionsProps) {
   const { tool, projectId, assetId, product, settings, disabled, onChange } = props;
   return (
@@ -153,16 +157,6 @@ export function AnnotateOptions(props: ToolOptionsProps) {
   const replaces = replacesCell(tool, settings);
   return (
     <>
-      {product.capabilities && product.backends && (
-        <SegmentedChoice
-          label="编辑方式"
-          value={replaces ? 'replace-asset' : 'edit'}
-          items={ANNOTATION_MODES}
-          disabled={disabled}
-          actionId="canvas.image-tool.annotate.mode"
-          onChange={(mode) => patch({ annotationMode: mode === 'edit' ? undefined : mode })}
-        />
-      )}
       {replaces ? (
         <GridCellReplacementFields
           projectId={projectId}
@@ -178,10 +172,23 @@ export function AnnotateOptions(props: ToolOptionsProps) {
             settings={settings}
             disabled={disabled}
             preview={selection}
+            takesColors={product.capabilities !== undefined}
             onChange={patch}
           />
           <PromptField settings={settings} disabled={disabled} onChange={patch} />
         </>
+      )}
+      {(product.backends ?? product.lacking) && (
+        <div className="image-tool-group">
+          <SegmentedChoice
+            label="编辑方式"
+            value={replaces ? 'replace-asset' : 'edit'}
+            items={ANNOTATION_MODES}
+            disabled={disabled}
+            actionId="canvas.image-tool.annotate.mode"
+            onChange={(mode) => patch({ annotationMode: mode === 'edit' ? undefined : mode })}
+          />
+        </div>
       )}
     </>
   );

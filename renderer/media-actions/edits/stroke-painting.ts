@@ -1,5 +1,5 @@
 // Draws brush strokes as the edit will take them: on a square of 100 units that is stretched over the picture.
-import type { MaskStroke } from '../../../../config/contracts/media/image-processing/strokes.ts';
+import type { MaskStroke } from '../../../config/contracts/media/image-processing/strokes.ts';
 
 export interface StrokeColors {
   erase: string;
@@ -15,17 +15,19 @@ export interface PaintedStrokes {
 
 export const NOTHING_PAINTED: PaintedStrokes = { strokes: [], points: 0 };
 
+type Pen = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
 const UNITS = 100;
 const SHORTEST_LINE = 0.01;
 
 /** Only what is new while a stroke grows, so that a long one costs no more than a short one. */
 export function paintStrokes(
-  canvas: HTMLCanvasElement,
+  canvas: HTMLCanvasElement | OffscreenCanvas,
   strokes: readonly MaskStroke[],
   before: PaintedStrokes,
   colors: StrokeColors,
 ): PaintedStrokes {
-  const pen = canvas.getContext('2d')!;
+  const pen = canvas.getContext('2d') as Pen;
   const goesOn = continues(before, strokes);
   if (!goesOn) {
     pen.setTransform(1, 0, 0, 1, 0, 0);
@@ -56,12 +58,7 @@ function continues({ strokes: before, points }: PaintedStrokes, strokes: readonl
   );
 }
 
-function paintStroke(
-  pen: CanvasRenderingContext2D,
-  { mode, size, points }: MaskStroke,
-  from: number,
-  colors: StrokeColors,
-): void {
+function paintStroke(pen: Pen, { mode, size, points }: MaskStroke, from: number, colors: StrokeColors): void {
   const isTaken = mode === 'keep' && colors.keep === undefined;
   pen.globalCompositeOperation = isTaken ? 'destination-out' : 'source-over';
   pen.strokeStyle = (mode === 'keep' && colors.keep) || colors.erase;
