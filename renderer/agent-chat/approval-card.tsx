@@ -163,9 +163,7 @@ function OpenApproval({
     >
       <h3 id={id} role="alert">
         <Icon icon={ApprovalIcon} size="menu" />
-        {asksByTool(waiting)
-          ? t('{action}？', { action: t(toolLabel(method)) })
-          : t(headingOf(waiting), { count })}
+        {t(asksByTool(waiting) ? `${toolLabel(method)}？` : headingOf(waiting), { count })}
       </h3>
       {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
       {waiting.call && (

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { toolActivityPhrase, toolLabel } from '../../../config/contracts/agents/tool-words.ts';
+import { translateText } from '../../i18n/translate.ts';
 import { failureTitle } from './failure-title.ts';
 
 test('actions are told in words, whatever their methods are called', () => {
@@ -47,4 +48,10 @@ test('a failure is titled by the first thing that its code tells', () => {
     ['agent_loop_blocked', 'Agent 执行未完成'],
   ];
   for (const [code, title] of cases) assert.equal(failureTitle(code), title, code);
+});
+
+test('who is asked in English whether something may be done doesn’t read that it is done', () => {
+  const asked = (method: string) => translateText('en', `${toolLabel(method)}？`);
+  assert.equal(asked('model.source_download'), 'Download a model?');
+  assert.equal(asked('connector.register'), 'Change connectors?');
 });

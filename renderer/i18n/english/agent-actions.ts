@@ -22,6 +22,8 @@ export const AGENT_ACTIONS_ENGLISH: Readonly<Record<string, string>> = Object.fr
       const [name, running, done] = verbs!.split('/').map((verb) => [verb, ...rest].join(' '));
       return [
         [label, name],
+        // Of some, the name alone says in Chinese that it is done.
+        [`${label}？`, `${name}?`],
         [labelPhrase(label, 'done'), done],
         [labelPhrase(label, 'running'), running],
         [labelPhrase(label, 'waiting'), `${name}: waits for your word`],

@@ -326,7 +326,6 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在思考…': 'Thinking…',
   '思考过程 · {text}': 'Thinking · {text}',
   '正在调用 {method}': 'Using {method}',
-  '{action}？': '{action}?',
   '以后用这张卡片生成，可能要付更多费用。': 'What you make with this card from then on may cost more.',
   '{method} 等待确认': '{method} waits for your word',
   '{method} 已完成': '{method} is done',
