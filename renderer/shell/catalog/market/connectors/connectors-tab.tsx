@@ -22,6 +22,7 @@ import { openSettings } from '../../../../ui/text/said-text.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
 import { type PageAction, usePageAction } from '../../page-action.ts';
 import { PageDialog } from '../../page-dialog.tsx';
+import { agreesToProgram } from '../agreed-program.ts';
 import {
   EMPTY_CONNECTOR,
   isComplete,
@@ -32,7 +33,7 @@ import {
   toldHeaders,
 } from './connector-draft.ts';
 import { createWithKey, keepsKeys, ReplacedKey } from './connector-key.tsx';
-import { agreesToProgram, switchConnector } from './connector-program.ts';
+import { switchConnector } from './switched-connector.ts';
 import { type HostApplication, useConnectors } from './use-connectors.ts';
 
 interface ConnectorForm extends ReadConnector {
@@ -85,7 +86,7 @@ export function ConnectorsTab() {
       // Its key would take the place of the other one's.
       if (listed?.connectors.some((known) => known.id === id)) throw new Error('connector_conflict');
       const given = [...(scriptPath ? [scriptPath] : []), ...linesOf(args)];
-      if (!(await agreesToProgram({ ...draft, args: given }))) return undefined;
+      if (!isService && !(await agreesToProgram({ ...draft, args: given }))) return undefined;
       await createWithKey({ ...draft, id, args: given, url, enabled }, isService ? key : '');
       await read();
       setForm(null);

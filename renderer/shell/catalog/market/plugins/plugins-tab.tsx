@@ -19,6 +19,7 @@ import { Dialog } from '../../../../ui/surfaces/dialog.tsx';
 import { PageMessages } from '../../catalog-page.tsx';
 import { useNewest, usePageAction } from '../../page-action.ts';
 import { PageDialog } from '../../page-dialog.tsx';
+import { agreesToProgram } from '../agreed-program.ts';
 import { keepSnapshot, keptSnapshot } from '../capability-snapshot.ts';
 import { parseCliToolLines } from './cli-tool-lines.ts';
 
@@ -121,26 +122,29 @@ export function PluginsTab({ projectId }: { projectId: string }) {
     });
   const install = () =>
     run('install', async () => {
-      const { kind, description, args, methods, ...typed } = form!;
+      const { kind, description, args: lines, methods, ...typed } = form!;
       const [id, name, command] = [typed.id.trim(), typed.name.trim(), typed.command.trim()];
       if (!id || !name || !command) throw new Error('plugin_form_incomplete');
+      const args = lines
+        .split('\n')
+        .map((line) => line.trim())
+        .filter(Boolean);
       const tools = kind === 'cli' ? parseCliToolLines(methods) : undefined;
+      if (!(await agreesToProgram({ command, args }))) return undefined;
       await getLocalBackend().pluginInstall({
         id,
         kind,
         name,
         description: description.trim() || name,
         command,
-        args: args
-          .split('\n')
-          .map((line) => line.trim())
-          .filter(Boolean),
+        args,
         ...(tools && { agent: { methods: tools } }),
       });
       told('install', id);
       await read();
+      setForm(null);
       return t('已添加插件 {id}', { id });
-    }).then((isDone) => isDone && setForm(null));
+    });
 
   const isBusy = action.busy !== '';
   const set = (change: Partial<typeof EMPTY>) => setForm((now) => now && { ...now, ...change });
