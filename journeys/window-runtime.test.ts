@@ -1,7 +1,7 @@
 // Windows, pages and dialogs of the desktop runtime, in the real browser.
 import assert from 'node:assert/strict';
 import { once } from 'node:events';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -89,6 +89,31 @@ test('a page calls the host, its frames and other pages do not', async () => {
   assert.equal(await foreign.evaluate('typeof localBackend'), 'undefined');
   await foreign.close();
   await visitor.disconnect();
+});
+
+test('long bytes arrive in their turn, also where the page can be lent no file', async () => {
+  const { page } = window;
+  await page.evaluate(`{
+    got = [];
+    localBackend.on('long', ({ name, bytes }) => got.push([name, bytes?.length, bytes?.at(-1)]));
+  }`);
+  const lent = join(setup.folder, 'user-data', 'chromium', 'lent');
+  const long = (last: number) => new Uint8Array(3_000_000).fill(last);
+  for (const round of [1, 2]) {
+    page.send('long', { name: 'first', bytes: long(round) });
+    page.send('long', { name: 'second', bytes: new Uint8Array([round]) });
+    page.send('long', { name: 'third' });
+    await until(async () => (await page.evaluate('got.length')) === 3, 'all of them');
+    assert.deepEqual(await page.evaluate('got.splice(0)'), [
+      ['first', 3_000_000, round],
+      ['second', 1, round],
+      ['third', null, null],
+    ]);
+    if (round === 1) await until(() => readdirSync(lent).length === 0, 'the file to be gone');
+    // Nothing can be written there any more.
+    rmSync(lent, { recursive: true });
+    writeFileSync(lent, '');
+  }
 });
 
 test('a page paints before it is shown, and does not leave what it shows', async () => {

@@ -4,7 +4,7 @@ import { CHANNELS } from '../config/contracts/ipc-channels.ts';
 import { isObject } from '../config/contracts/json-values.ts';
 import { applyDocumentDelta } from '../config/contracts/transfer/document-delta.ts';
 import type { DocumentParcel } from '../config/contracts/transfer/document-parcel.ts';
-import { withDocumentText } from '../config/contracts/transfer/lazy-document.ts';
+import { textOfJson, withDocumentText } from '../config/contracts/transfer/lazy-document.ts';
 import type { Messaging } from './messaging.ts';
 
 export interface ProjectDocuments {
@@ -21,10 +21,10 @@ export function createProjectDocuments({ invoke, on }: Pick<Messaging, 'invoke' 
   const held = new Map<string, CanvasDocument>();
   const followed = new Set<{ projectId?: string }>();
 
-  function documentOf({ canvas, text, delta, released }: DocumentParcel): CanvasDocument {
+  function documentOf({ canvas, json, delta, released }: DocumentParcel): CanvasDocument {
     const before = held.get(canvas)!;
     const document =
-      text !== undefined ? JSON.parse(text) : delta ? applyDocumentDelta(before, delta) : before;
+      json !== undefined ? JSON.parse(textOfJson(json)) : delta ? applyDocumentDelta(before, delta) : before;
     held.set(canvas, document);
     if (released !== undefined) held.delete(released);
     return document;
@@ -42,7 +42,7 @@ export function createProjectDocuments({ invoke, on }: Pick<Messaging, 'invoke' 
       ]);
       return Object.assign(record, Object.fromEntries(cards), { document });
     }
-    return withDocumentText(record, parcel.text!);
+    return withDocumentText(record, parcel.json!);
   }
   // The first listener: those of the page, which come later, find the document in the event.
   on(CHANNELS.onProjectChanged, withDocument);

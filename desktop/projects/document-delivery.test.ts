@@ -15,15 +15,16 @@ import { splitDocument, textOfJson } from '../../config/contracts/transfer/lazy-
 import { canvas, textNode } from '../../local-backend/repositories/database/test-project.ts';
 import { createWorkerProjectStoreManager } from '../../local-backend/repositories/manager/worker-manager.ts';
 import { createProjectDocuments } from '../../window-bridge/project-documents.ts';
+import { wireFormat } from '../runtime/wire-format.ts';
 import { followProjects, forPages } from './document-delivery.ts';
 
 /** A page that reads the changes of these projects, behind the bridge's own way to the host. */
 function openWindow(...followed: string[]) {
   const page = {};
-  const sent = (payload: unknown): string =>
-    JSON.stringify(typeof payload === 'function' ? payload(page) : payload);
+  const { encode, decode } = wireFormat();
+  const sent = (payload: unknown): string => encode(typeof payload === 'function' ? payload(page) : payload);
   const { withDocument, onProjectChanged } = createProjectDocuments({
-    invoke: async (_channel, projects) => JSON.parse(sent(followProjects(projects))),
+    invoke: async (_channel, projects) => decode(sent(followProjects(projects))),
     on: () => () => {},
   });
   const follow = (projectId: string) => onProjectChanged(() => {}, projectId);
@@ -37,7 +38,7 @@ function openWindow(...followed: string[]) {
     },
     receive(record: object, kind: 'answer' | 'event') {
       const text = sent(forPages(record, kind));
-      const { document, ...members } = withDocument(JSON.parse(text)) as ProjectSnapshot;
+      const { document, ...members } = withDocument(decode(text)) as ProjectSnapshot;
       return { documentText: JSON.stringify(document), size: text.length, members };
     },
   };

@@ -6,7 +6,6 @@ import type { DocumentParcel, DocumentVersion } from '../../config/contracts/tra
 import {
   type JsonText,
   splitDocument,
-  textOfJson,
   versionOfDocument,
 } from '../../config/contracts/transfer/lazy-document.ts';
 
@@ -76,17 +75,13 @@ function parcelFor(
   kind: 'answer' | 'event',
 ): DocumentParcel {
   const last = held.get(canvas);
-  if (last === undefined && kind === 'event') return { canvas, text: textOfJson(json), isHeld: false };
+  if (last === undefined && kind === 'event') return { canvas, json, isHeld: false };
   held.delete(canvas);
   held.set(canvas, id);
   const [oldest] = held.keys();
   const released = held.size > MAX_HELD ? oldest : undefined;
   if (released !== undefined) held.delete(released);
   const content =
-    last === id
-      ? {}
-      : last !== undefined && last === since?.id
-        ? { delta: since.delta }
-        : { text: textOfJson(json) };
+    last === id ? {} : last !== undefined && last === since?.id ? { delta: since.delta } : { json };
   return { canvas, ...content, isHeld: true, released };
 }

@@ -2,7 +2,7 @@
 
 import { type ChildProcess, type SpawnOptions, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -36,6 +36,8 @@ export interface OpenedTarget {
 export interface Browser {
   pipe: BrowserPipe;
   exited: Promise<BrowserEnd>;
+  /** Files that its pages are lent lie here, and go with the next start. */
+  lendingFolder: string;
   /** Opens an app window that waits, before its first document, for `Runtime.runIfWaitingForDebugger`. */
   openWindow(): Promise<OpenedTarget>;
   stop(): Promise<void>;
@@ -165,9 +167,13 @@ function launch(options: LaunchOptions): Browser {
     exited.then(() => other.kill('SIGKILL'));
   }
 
+  const lendingFolder = join(options.profile, 'lent');
+  rmSync(lendingFolder, { recursive: true, force: true });
+
   return Object.freeze({
     pipe,
     exited,
+    lendingFolder,
     async openWindow() {
       const address = first ?? newAddress();
       if (!first) {

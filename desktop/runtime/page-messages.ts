@@ -1,6 +1,7 @@
 // Messages between the host and the top frame of a page: the way in for every call, and the check of who calls.
 import type { Protocol } from 'devtools-protocol';
 import type { BrowserSession } from './browser-pipe.ts';
+import { createLentBytes } from './lent-bytes.ts';
 import {
   type PageMessage,
   type PageReceiver,
@@ -15,6 +16,8 @@ export interface MessagesHost {
   /** A document that gets no bridge. */
   blank: string | null;
   values(): unknown;
+  /** Where files may lie that pages are lent. */
+  lendingFolder: string;
   /** Where the page was sent by the host; nothing else is heard. */
   address(): string;
   invoke(channel: string, args: unknown[]): Promise<unknown>;
@@ -29,8 +32,13 @@ export interface MessagesHost {
  */
 export type Payload = unknown | ((document: object) => unknown);
 
-/** The text for the page that shows this document. */
-export type EncodedPayload = (document: object) => string;
+/** What the page gets that shows this document: a text, and the long bytes in it. */
+export type EncodedPayload = (document: object) => EncodedText;
+
+interface EncodedText {
+  text: string;
+  long: readonly Uint8Array[];
+}
 
 export interface PageMessages {
   /** Puts the script with the present values in place for the next document. */
@@ -54,10 +62,13 @@ interface TopDocument {
 
 /** What is the same for all pages is turned into text once. */
 export function encodedPayload(payload: Payload): EncodedPayload {
-  const { encode } = wireFormat();
+  const encode = (value: unknown): EncodedText => {
+    const long: Uint8Array[] = [];
+    return { text: wireFormat().encode(value, long), long };
+  };
   if (typeof payload === 'function') return (document) => encode(payload(document));
-  const text = encode(payload);
-  return () => text;
+  const encoded = encode(payload);
+  return () => encoded;
 }
 
 export function createPageMessages(
@@ -70,6 +81,7 @@ export function createPageMessages(
   const receiver = `page_${crypto.randomUUID().replaceAll('-', '')}`;
   let top: TopDocument | null = null;
   let script: string | undefined;
+  const lentBytes = createLentBytes(host.lendingFolder);
   let lastLent = 0;
 
   /** The top frame, while it shows what the host loaded. */
@@ -85,17 +97,47 @@ export function createPageMessages(
   }
 
   /** As a script: a page reads a long text in half the time that it needs for an argument. */
-  function tell(context: number, method: 'part' | 'deliver', ...args: (string | number)[]) {
+  function tell(context: number, method: 'part' | 'deliver' | 'give', ...args: unknown[]) {
     const given = args.map((value) => JSON.stringify(value)).join();
     const expression = `globalThis.${receiver}.${method}(${given})`;
     return session.send('Runtime.evaluate', { expression, contextId: context, silent: true });
   }
 
-  function deliver(context: number, kind: 'answer' | 'error' | 'event', key: number | string, text: string) {
+  /** Answers the last piece, which goes with what the text is for. */
+  function tellParts(context: number, text: string): string {
     const pieces = wire.pieces(text);
     const last = pieces.pop() ?? '';
     for (const piece of pieces) tell(context, 'part', piece);
-    tell(context, 'deliver', kind, key, last);
+    return last;
+  }
+
+  function deliver(
+    context: number,
+    kind: 'answer' | 'error' | 'event',
+    key: number | string,
+    { text, long }: EncodedText,
+  ) {
+    const ids = long.map((bytes) => lendBytes(context, bytes));
+    tell(context, 'deliver', kind, key, tellParts(context, text), ids);
+  }
+
+  /** The page is told of them at once, and has them soon after. */
+  function lendBytes(context: number, bytes: Uint8Array): number {
+    const id = ++lastLent;
+    const path = lentBytes.lend(id, bytes);
+    const lent = path === undefined ? Promise.reject(new Error('No file')) : putOnShelf(context, id, path);
+    lent.catch(() => takeBackBytes(context, id, false));
+    return id;
+  }
+
+  function takeBackBytes(context: number, id: number, isRead: boolean): void {
+    const bytes = lentBytes.takeBack(id, isRead);
+    if (bytes) tell(context, 'give', id, tellParts(context, bytes.toBase64()));
+  }
+
+  async function putOnShelf(context: number, id: number, path: string): Promise<void> {
+    const { result } = await call(context, 'shelf', id);
+    await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
   }
 
   async function answer(context: number, id: number, work: Promise<unknown>): Promise<void> {
@@ -104,7 +146,7 @@ export function createPageMessages(
       const payload = await work;
       if (document) deliver(context, 'answer', id, encodedPayload(payload)(document));
     } catch (error) {
-      deliver(context, 'error', id, wire.encode(toldOf(error)));
+      deliver(context, 'error', id, { text: wire.encode(toldOf(error)), long: [] });
     }
   }
 
@@ -119,6 +161,7 @@ export function createPageMessages(
     else if (context !== trusted()) return;
     else if (kind === 'invoke') answer(context, id, host.invoke(String(channel), payload as unknown[]));
     else if (kind === 'send') host.send(String(channel), payload as unknown[]);
+    else if (kind === 'taken') takeBackBytes(context, id, payload === true);
     else if (kind === 'file') answer(context, id, filePath(context, id));
     else host.open(String(payload));
   }
@@ -149,9 +192,11 @@ export function createPageMessages(
     if (!about?.isDefault || about.frameId !== frame) return;
     top = { context: context.id, origin: context.origin, parts: [] };
   });
-  session.on('Runtime.executionContextsCleared', () => {
+  const forget = () => {
     top = null;
-  });
+    lentBytes.clear();
+  };
+  session.on('Runtime.executionContextsCleared', forget);
 
   return {
     async install() {
@@ -170,8 +215,7 @@ export function createPageMessages(
       const context = trusted();
       if (context === null) throw new Error('The page is gone');
       const id = ++lastLent;
-      const { result } = await call(context, 'shelf', id);
-      await session.send('DOM.setFileInputFiles', { files: [path], objectId: result.objectId });
+      await putOnShelf(context, id, path);
       return id;
     },
     async touched() {
@@ -182,9 +226,7 @@ export function createPageMessages(
     async shade(on) {
       if (top) await call(top.context, 'shade', on);
     },
-    forget() {
-      top = null;
-    },
+    forget,
   };
 }
 

@@ -29,6 +29,8 @@ export type PageMessage =
   | ['invoke', id: number, channel: string]
   | ['send', id: 0, channel: string]
   | ['file', id: number]
+  /** Whether the page could read the long bytes that it was lent. */
+  | ['taken', id: number]
   | ['open', id: 0]
   | ['state', id: 0];
 
@@ -43,7 +45,15 @@ export interface ToldError {
 export interface PageReceiver {
   /** A piece of the next delivery's text. */
   part(text: string): void;
-  deliver(kind: 'answer' | 'error' | 'event', key: number | string, text: string): void;
+  /** With the ids of the long bytes that belong to it. Each delivery waits for those before it. */
+  deliver(
+    kind: 'answer' | 'error' | 'event',
+    key: number | string,
+    text: string,
+    lent: readonly number[],
+  ): void;
+  /** Long bytes that the page couldn't read as a file; their text ends with this piece. */
+  give(id: number, text: string): void;
   file(id: number): File | undefined;
   /** An element into which the browser puts a file of this machine, for the page to take. */
   shelf(id: number): HTMLInputElement;
@@ -112,28 +122,65 @@ function runInPage(
   }
 
   let parts: string[] = [];
+  const whole = (lastPart: string) => {
+    const text = parts.join('') + lastPart;
+    parts = [];
+    return text;
+  };
+
+  const given = new Map<number, (bytes: Uint8Array) => void>();
+  /** The host puts the file on the shelf, or gives the bytes otherwise. */
+  const lentBytes = (id: number) =>
+    new Promise<Uint8Array>((resolve) => {
+      const shelf = lent.get(id);
+      lent.delete(id);
+      given.set(id, resolve);
+      shelf?.addEventListener('change', async () => {
+        const bytes = await shelf.files?.[0]?.arrayBuffer().catch(() => undefined);
+        post(['taken', id], bytes !== undefined);
+        if (!bytes) return;
+        given.delete(id);
+        resolve(new Uint8Array(bytes));
+      });
+    });
+
+  const arrive = (kind: string, key: number | string, value: unknown) => {
+    if (kind === 'event') {
+      for (const listener of [...(listeners.get(String(key)) ?? [])]) {
+        try {
+          listener(value);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+      return;
+    }
+    const waiting = answers.get(Number(key));
+    answers.delete(Number(key));
+    if (kind === 'answer') waiting?.resolve(value);
+    else {
+      const { message, ...more } = value as ToldError;
+      waiting?.reject(Object.assign(new Error(message), more));
+    }
+  };
+
+  let late: Promise<void> | undefined;
   const receiver: PageReceiver = {
     part: (text) => void parts.push(text),
-    deliver(kind, key, text) {
-      const value = wire.decode(parts.join('') + text);
-      parts = [];
-      if (kind === 'event') {
-        for (const listener of [...(listeners.get(String(key)) ?? [])]) {
-          try {
-            listener(value);
-          } catch (error) {
-            reportError(error);
-          }
-        }
-        return;
-      }
-      const waiting = answers.get(Number(key));
-      answers.delete(Number(key));
-      if (kind === 'answer') waiting?.resolve(value);
-      else {
-        const { message, ...more } = value as ToldError;
-        waiting?.reject(Object.assign(new Error(message), more));
-      }
+    deliver(kind, key, lastPart, ids) {
+      const text = whole(lastPart);
+      if (!late && ids.length === 0) return arrive(kind, key, wire.decode(text));
+      const own: Promise<void> = Promise.all([Promise.all(ids.map(lentBytes)), late])
+        .then(([long]) => {
+          if (late === own) late = undefined;
+          arrive(kind, key, wire.decode(text, long));
+        })
+        .catch(reportError);
+      late = own;
+    },
+    give(id, lastPart) {
+      given.get(id)?.(Uint8Array.fromBase64(whole(lastPart)));
+      given.delete(id);
     },
     file(id) {
       const file = files.get(id);

@@ -197,6 +197,7 @@ export function createWindows(
       bridgeScript: options.bridgeScript ?? '',
       blankPage: BLANK_PAGE,
       usesBlankPage: own,
+      lendingFolder: browser.lendingFolder,
       values: channels.values,
       invoke: (channel, args) => channels.invoke(channel, { page, window }, args),
       send: (channel, args) => channels.send(channel, { page, window }, args),

@@ -1,8 +1,10 @@
 // How values travel between the host and a page: as JSON, with byte arrays and absent values kept.
 
 export interface WireFormat {
-  encode(value: unknown): string;
-  decode(text: string): unknown;
+  /** With a list for them, long byte arrays are put there in place of the text. */
+  encode(value: unknown, long?: Uint8Array[]): string;
+  /** The long byte arrays are given in their order. */
+  decode(text: string, long?: readonly Uint8Array[]): unknown;
   /** The browser takes many small messages several times faster than a large one. */
   pieces(text: string): string[];
 }
@@ -13,8 +15,9 @@ export interface WireFormat {
  */
 export function wireFormat(): WireFormat {
   type Path = (string | number)[];
-  type Extra = [path: Path, bytes?: string];
+  type Extra = [path: Path, bytes?: string | number];
   const longText = 1 << 27;
+  const longBytes = 1 << 20;
 
   const bytesOf = (value: unknown): Uint8Array | null =>
     value instanceof ArrayBuffer
@@ -24,20 +27,22 @@ export function wireFormat(): WireFormat {
         : null;
 
   /** Answers whether one of the texts is very long. */
-  function collect(value: unknown, path: Path, extras: Extra[]): boolean {
+  function collect(value: unknown, path: Path, extras: Extra[], long?: Uint8Array[]): boolean {
     if (typeof value === 'string') return value.length > longText;
     if (value === undefined) extras.push([[...path]]);
     if (typeof value !== 'object' || value === null) return false;
     const bytes = bytesOf(value);
     let isLong = false;
-    if (bytes) {
+    if (bytes && long && bytes.length > longBytes) {
+      extras.push([[...path], long.push(bytes) - 1]);
+    } else if (bytes) {
       const text = bytes.toBase64();
       extras.push([[...path], text]);
       return text.length > longText;
     } else if (Array.isArray(value)) {
       for (let index = 0; index < value.length; index++) {
         path.push(index);
-        if (collect(value[index], path, extras)) isLong = true;
+        if (collect(value[index], path, extras, long)) isLong = true;
         path.pop();
       }
     } else {
@@ -45,7 +50,7 @@ export function wireFormat(): WireFormat {
         // An absent member stays absent by itself.
         if (member === undefined || member === null) continue;
         path.push(key);
-        if (collect(member, path, extras)) isLong = true;
+        if (collect(member, path, extras, long)) isLong = true;
         path.pop();
       }
     }
@@ -57,14 +62,14 @@ export function wireFormat(): WireFormat {
   }
 
   return {
-    encode(value) {
+    encode(value, long) {
       const extras: Extra[] = [];
-      const isLong = collect([value], [], extras);
+      const isLong = collect([value], [], extras, long);
       // A text of 256 MiB ends the whole process where JSON is written without a function of our own.
       const first = JSON.stringify(extras, isLong ? withoutBytes : undefined);
       return `${first}\n${JSON.stringify([value], isLong || extras.length ? withoutBytes : undefined)}`;
     },
-    decode(text) {
+    decode(text, long = []) {
       const line = text.indexOf('\n');
       const root = JSON.parse(text.slice(line + 1)) as unknown[];
       for (const [path, bytes] of JSON.parse(text.slice(0, line)) as Extra[]) {
@@ -75,7 +80,7 @@ export function wireFormat(): WireFormat {
           place = place[step] as typeof place;
         }
         if (!Object.hasOwn(place, last)) throw new Error('Damaged message');
-        place[last] = bytes === undefined ? undefined : Uint8Array.fromBase64(bytes);
+        place[last] = typeof bytes === 'string' ? Uint8Array.fromBase64(bytes) : long[bytes ?? -1];
       }
       return root[0];
     },

@@ -9,10 +9,11 @@ export interface DocumentVersion {
   since?: { id: string; delta: DocumentDelta };
 }
 
-/** Stands in a record in place of its `document`. With neither text nor delta it is the one that the window holds. */
+/** Stands in a record in place of its `document`. With neither JSON nor delta it is the one that the window holds. */
 export interface DocumentParcel {
   canvas: string;
-  text?: string;
+  /** Its bytes where they are at hand: a large one is read as a file. */
+  json?: string | Uint8Array;
   delta?: DocumentDelta;
   /** The window holds the document from now on: the next parcel of this canvas may build on it. */
   isHeld: boolean;
