@@ -13,8 +13,8 @@ import {
   readSync,
   statSync,
 } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { basename, dirname, join, resolve } from 'node:path';
+import { isNonEmptyText, isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
 import {
   flushFolder,
   placeFileSync,
@@ -22,14 +22,21 @@ import {
   replaceFileSync,
 } from '../../files/atomic-file.ts';
 import { passesLink } from '../../files/contained-path.ts';
+import { rewritePathsInJson } from '../../files/project-paths.ts';
 
 export const FORMAT = 'fabrio-file-payload.v1';
 export const MAX_PAYLOAD_BYTES = 50 * 1024 * 1024;
 
 /** What a database column holds in place of a body; fields copied for queries may stand before it. */
 export interface PayloadFileReference {
-  filePayload: { format: typeof FORMAT; path: string; sha256: string };
+  filePayload: { format: typeof FORMAT; path: string; sha256: string; writtenAt?: ProjectPlace };
   [copiedField: string]: unknown;
+}
+
+/** Where a project lay, and what it was called, when a body was written that names its files so. Who reads it gets what holds now. */
+export interface ProjectPlace {
+  directory: string;
+  projectId: string;
 }
 
 const PAYLOAD_PATH = /^[a-z][a-z0-9-]*\/[a-zA-Z0-9_./-]+\.(json|jsonl)$/;
@@ -247,7 +254,7 @@ export class PayloadFiles {
   }
 
   #readBytes({ filePayload }: { filePayload: unknown }): Buffer {
-    const { format, path, sha256 } = isObject(filePayload) ? filePayload : {};
+    const { format, path, sha256, writtenAt } = isObject(filePayload) ? filePayload : {};
     const isValid =
       format === FORMAT &&
       typeof sha256 === 'string' &&
@@ -260,7 +267,11 @@ export class PayloadFiles {
     if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
     const bytes = readWhole(target, found.size);
     if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
-    return bytes;
+    return isPlace(writtenAt) ? this.#asItLiesNow(bytes, writtenAt) : bytes;
+  }
+
+  #asItLiesNow(bytes: Buffer, { directory, projectId }: ProjectPlace): Buffer {
+    return rewritePathsInJson(bytes, directory, this.directory, projectId, basename(this.directory));
   }
 
   /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
@@ -355,6 +366,9 @@ function holds(path: string, bytes: Uint8Array): boolean {
     if (file !== undefined) closeSync(file);
   }
 }
+
+const isPlace = (value: unknown): value is ProjectPlace =>
+  isObject(value) && isNonEmptyText(value.directory) && isNonEmptyText(value.projectId);
 
 /** Whether a stored value only names the file that holds it. */
 export function isPayloadReference(value: unknown): value is { filePayload: unknown } {

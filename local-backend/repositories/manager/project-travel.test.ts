@@ -39,7 +39,10 @@ test('a project that gets another id is whole, with its undo and what plug-ins k
   await manager.createProject('a2', canvas());
   await manager.setCanvasPreview(projectId, 'a', { blank: true, revision: 1, capturedAt: 1 });
   const before = await contentOf(manager, projectId);
+  const stepFiles = (id: string) => readdirSync(join(root, id, 'canvases/history/objects')).toSorted();
+  const steps = stepFiles(projectId);
   const moved = await manager.moveProject(projectId, 'b');
+  assert.deepEqual(stepFiles('b'), steps, 'no step is written anew');
   assert.deepEqual([moved.ok, projectsIn(root)], [true, ['a2', 'b']]);
   const after = await contentOf(manager, 'b');
   assert.deepEqual(after.names, before.names);

@@ -7,7 +7,11 @@ import { inlineControllerArchives } from '../agents/controllers/controller-stora
 import type { ProjectPayloadFiles } from '../agents/project-payload-files.ts';
 import { ACTIVE_CANVAS_KEY, storedCanvasSnapshotRows } from '../canvases/canvas-snapshots.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import { isPayloadReference, type PayloadFileReference } from '../database/payload-files.ts';
+import {
+  isPayloadReference,
+  type PayloadFileReference,
+  type ProjectPlace,
+} from '../database/payload-files.ts';
 
 /** Where a project lay and what it was called, and where and what it will be. */
 export interface ProjectRelocation {
@@ -15,11 +19,10 @@ export interface ProjectRelocation {
   target: string;
   projectId: string;
   nextProjectId: string;
-  /** Which files stand for earlier ones by now. With it, steps of undo that several copies of the database name are rewritten once. */
+  /** Which files stand for earlier ones by now. With it, canvases that several copies of the database name are rewritten once. */
   rewritten?: Map<string, PayloadFileReference['filePayload']>;
 }
 
-const HISTORY_FOLDER = 'canvases/history/objects';
 const CHECKPOINTS_FOLDER = 'canvases/current/checkpoints';
 const JSON_PATHS = [
   ['snapshots', 'id', 'document_json'],
@@ -67,7 +70,7 @@ export function rewriteProjectDatabasePaths(
       if (text !== row.text) db.run(`UPDATE ${table} SET ${column} = ? WHERE ${key} = ?`, text, row.id);
     }
   }
-  if (tables.has('canvas_history')) rewriteHistory(db, payloadFiles, rewrite);
+  if (tables.has('canvas_history')) rewriteHistory(db, rewrite);
   if (tables.has('asset_blobs')) {
     for (const { id, path } of db.all<{ id: string; path: string }>(
       'SELECT blob_id AS id, artifact_path AS path FROM asset_blobs',
@@ -98,8 +101,8 @@ function rewriteCanvasSnapshotsForProjectMove(
        WHERE canvas_id = ?`,
       canvasId === projectId ? nextProjectId : canvasId,
       unlessDamaged(document, () => rewrittenPayload(payloadFiles, document, rewrite, CHECKPOINTS_FOLDER)),
-      rewrittenEntries(payloadFiles, past, rewrite),
-      rewrittenEntries(payloadFiles, future, rewrite),
+      rewrittenEntries(past, rewrite),
+      rewrittenEntries(future, rewrite),
       canvasId,
     );
   }
@@ -113,6 +116,7 @@ function rewriteCanvasSnapshotsForProjectMove(
 
 interface Rewrite {
   <Value>(value: Value): Value;
+  former: ProjectPlace;
   json(bytes: Buffer): Buffer;
   rewritten: ProjectRelocation['rewritten'];
 }
@@ -122,6 +126,7 @@ function rewriterOf({ source, target, projectId, nextProjectId, rewritten }: Pro
   return Object.assign(<Value>(value: Value) => rewriteProjectPaths(value, ...places), {
     json: (bytes: Buffer) => rewritePathsInJson(bytes, ...places),
     rewritten,
+    former: { directory: source, projectId },
   });
 }
 
@@ -180,27 +185,30 @@ function rewrittenPayload(
   return column;
 }
 
-function rewrittenEntries(payloadFiles: ProjectPayloadFiles, list: string, rewrite: Rewrite): string {
+/**
+ * Steps of undo. There may be hundreds of a large canvas, and hardly any is ever taken: so only their references say where they
+ * were written, and a step is rewritten when somebody reads it.
+ */
+function rewrittenEntries(list: string, rewrite: Rewrite): string {
   const entries = JSON.parse(list) as unknown[];
-  const moved = entries.map((entry) => {
-    const text = JSON.stringify(entry);
-    const folder = isPayloadReference(entry) ? HISTORY_FOLDER : undefined;
-    return JSON.parse(
-      unlessDamaged(text, () => rewrittenPayload(payloadFiles, text, rewrite, folder)),
-    ) as unknown;
-  });
-  return isSameText(moved, entries) ? list : JSON.stringify(moved);
+  return JSON.stringify(
+    entries.map((entry) => {
+      if (!isPayloadReference(entry)) return rewrite(entry);
+      const { filePayload, ...copied } = entry as PayloadFileReference;
+      return { ...rewrite(copied), filePayload: { writtenAt: rewrite.former, ...filePayload } };
+    }),
+  );
 }
 
-function rewriteHistory(db: ProjectDatabase, payloadFiles: ProjectPayloadFiles, rewrite: Rewrite): void {
+function rewriteHistory(db: ProjectDatabase, rewrite: Rewrite): void {
   const row = db.get<{ past: string; future: string }>(
     'SELECT past_json AS past, future_json AS future FROM canvas_history WHERE id = 1',
   );
   if (!row) return;
   db.run(
     'UPDATE canvas_history SET past_json = ?, future_json = ? WHERE id = 1',
-    rewrittenEntries(payloadFiles, row.past, rewrite),
-    rewrittenEntries(payloadFiles, row.future, rewrite),
+    rewrittenEntries(row.past, rewrite),
+    rewrittenEntries(row.future, rewrite),
   );
 }
 

@@ -65,11 +65,15 @@ export function collectProjectMediaGcRoots(store: ProjectStore, keys: Set<string
     const reference = isObject(value) && isObject(value.filePayload) ? value.filePayload : undefined;
     if (!reference) {
       for (const member of Object.values(value)) walk(member);
-    } else if (!read.has(String(reference.sha256))) {
-      read.add(String(reference.sha256));
+    } else if (!read.has(nameOf(reference))) {
+      read.add(nameOf(reference));
       walk(store.payloadFiles.read(JSON.stringify(value)));
     }
   };
+
+  /** One file names others for who was written where the project lay once. */
+  const nameOf = ({ sha256, writtenAt }: JsonObject) =>
+    writtenAt ? JSON.stringify([sha256, writtenAt]) : String(sha256);
 
   const walkFiles = (path: string): void => {
     const found = lstatSync(path, { throwIfNoEntry: false });
