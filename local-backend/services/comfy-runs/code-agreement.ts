@@ -55,15 +55,24 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     // Others may have linked the nodes of any other graph.
     const isOwnGraph = !request.nativeNodeClass && request.workflowGraph === undefined;
     const isNewFile = isImported && !file.every(wasRunHere);
-    const texts = isOwnGraph && !isNewFile ? [] : packTextsIn(prompt, schema);
+    // Whoever knows a workflow may have published it, and have another text for it in a project. Each project is asked about once.
+    const fromProject = { digest: hash('sha256', JSON.stringify([projectId, workflow.source_sha256])) };
+    const isGivenByOthers =
+      isOwnGraph &&
+      isImported &&
+      mayAsk &&
+      !wasRunHere(fromProject) &&
+      (await projectRepository.holdsWordsOfOthers(projectId));
+    const texts = isOwnGraph && !isNewFile && !isGivenByOthers ? [] : packTextsIn(prompt, schema);
     const all = [...file, ...kinds, ...texts, ...code];
     const own = new Set([...packKindsIn(stored, schema), ...packTextsIn(stored, schema)].map(markOf));
     const isNew = (each: Marked) => !(wasRunHere(each) || own.has(each.digest));
     const isForeignGraph = !(isOwnGraph || request.productExecution);
     const hasNewKinds = isForeignGraph && kinds.some(isNew);
     // What its user has run with his own words, somebody else's card may have do anything.
-    const newTexts = isForeignGraph ? texts.filter(isNew) : [];
-    const hasNewTexts = newTexts.length > 0 && (await projectRepository.holdsWordsOfOthers(projectId));
+    const newTexts = isForeignGraph || isGivenByOthers ? texts.filter(isNew) : [];
+    const hasNewTexts =
+      newTexts.length > 0 && (isGivenByOthers || (await projectRepository.holdsWordsOfOthers(projectId)));
     // An agent asks before it makes a card of such a node.
     const besideAgents = request.nativeNodeClass !== undefined;
     if ((isNewFile || hasNewKinds || hasNewTexts) && !mayAsk)
@@ -85,8 +94,11 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       const isOnlyText = !(isNewFile || hasNewKinds || leadsAway) && newTexts.length <= MOST_TEXTS;
       const [given, ...others] = new Set(isOnlyText ? newTexts.flatMap(({ words }) => words()) : []);
       const isGiven = given !== undefined && others.length === 0;
-      if (runs && !isRead(told)) throw failure('comfy_nodes_unread', { ...told, ...(isGiven && { given }) });
-      return all;
+      if (runs && !isRead(told)) {
+        const source = isGivenByOthers && { source: fromProject.digest };
+        throw failure('comfy_nodes_unread', { ...told, ...source, ...(isGiven && { given }) });
+      }
+      return isRead(fromProject) ? [...all, fromProject] : all;
     }
 
     const written = new Set(codeIn(stored, schema).map(({ digest }) => digest));

@@ -336,6 +336,30 @@ test('who reads a downloaded workflow reads each text that its nodes are given, 
   );
 });
 
+test('what a project of somebody else has a known workflow do is read once for that project', async () => {
+  using _home = openTestHome();
+  const graph = { 1: keep('a fox') };
+  await toldOf(graph);
+  const toldIn = async (projectId: string, value: string, others = true, isTyped = false) => {
+    const asked = { projectId, inputValues: [{ node_id: '1', parameter: 'words', value }] };
+    const prepare = preparing(graph, KEEPER, [], others);
+    const answer = await prepare(asked, 'run').catch(failureOf);
+    if (!('values' in answer)) return noteRunHere(answer.agreedTo);
+    const { code, digest, source, given } = answer.values ?? {};
+    assert.equal(given, value);
+    const readCode = isTyped ? [digest] : [digest, source];
+    noteRunHere((await prepare({ ...asked, readCode }, 'run')).agreedTo);
+    return code;
+  };
+  assert.equal(await toldIn('own', 'an owl', false), undefined);
+  // The page lets pass what its user has typed. That says nothing of the next card.
+  for (const isTyped of [true, false]) {
+    const told = `Keep (keeper)\nplace: here\nwords: typed: ${isTyped}`;
+    assert.equal(await toldIn('theirs', `typed: ${isTyped}`, true, isTyped), told);
+  }
+  assert.equal(await toldIn('theirs', 'an ant'), undefined);
+});
+
 test('who has a workflow of his own in an editor, or copies it, is not asked to read it', async () => {
   using _home = openTestHome();
   const schema = {

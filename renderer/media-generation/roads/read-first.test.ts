@@ -97,4 +97,17 @@ test('a yes holds for what was asked, and for nothing else that says the same', 
     ];
   for (const [code, values, isAsked] of cases)
     assert.equal(await asks(code, values), isAsked, JSON.stringify([code, values]));
+
+  // Who has read what one card does trusts its project; who has only typed its text doesn't.
+  for (const [given, trusted] of [[typed], ['a lynx', 'project']] as const) {
+    const sent: (readonly string[])[] = [];
+    const answering = readFirst(async (readCode) => {
+      const values = { digest: given, code: given, given, source: 'project' };
+      return sent.push([...readCode]) > 1 ? { ok: true } : { ok: false, code: 'comfy_nodes_unread', values };
+    });
+    await new Promise(setImmediate);
+    pageAlerts.current()?.settle(true);
+    assert.ok((await answering).ok);
+    assert.deepEqual(sent[1], trusted ? [given, trusted] : [given]);
+  }
 });

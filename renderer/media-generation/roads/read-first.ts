@@ -56,16 +56,18 @@ export async function readFirst<Answer extends Answered>(
         }
         ({ promise: reading, resolve: end } = Promise.withResolvers<void>());
       }
-      const { code, digest: named, given, ...names } = answer.values ?? {};
+      const { code, digest: named, given, source, ...names } = answer.values ?? {};
       const [quoted, digest] = [textOf(code), textOf(named)];
       // Whoever has written code himself needn't read it. An address, or a name, he may have typed for something else.
       const key = `${question.text} ${digest}`;
       const ask = () => confirmAction({ ...question, text: finding(question.text, names), quoted });
-      const isAgreed = agreed.has(key) || (isText(given) && typedTexts.has(given)) || (await asked(key, ask));
-      if (!isAgreed) return answer;
+      const isTyped = isText(given) && typedTexts.has(given);
+      if (!(agreed.has(key) || isTyped || (await asked(key, ask)))) return answer;
       agreed.add(key);
       if (isText(given)) typedTexts.noteRead(given);
       readCode.push(digest);
+      // Whoever has read what one card does trusts where it came from.
+      if (isText(source) && !isTyped) readCode.push(source);
     }
   } finally {
     if (end) reading = undefined;
