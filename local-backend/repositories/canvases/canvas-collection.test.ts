@@ -106,6 +106,17 @@ test('a canvas becomes the current one with the write that opens it, not before'
   assert.equal(await current(), 'c');
 });
 
+test('a canvas that was opened before is handed out as it is stored, and not made anew', async (context) => {
+  const { manager, switchTo } = await openFilm(context, textNode('a'));
+  await manager.createCanvas('film', { canvasId: 'b' });
+  await switchTo('b');
+  await switchTo('film');
+  await switchTo('b');
+  const stored = await manager.openProject('film', { canvasId: 'film' });
+  const opened = await manager.openCanvas('film', { canvasId: 'film', activate: true });
+  assert.equal(opened.document, stored.document);
+});
+
 test('a canvas with a picture that is opened can still be redone', async (context) => {
   const { root, manager, switchTo } = await openFilm(context, textNode('a'));
   const basis = async () => ({ expectedRevision: (await manager.openProject('film')).revision });

@@ -14,13 +14,12 @@ import type {
 } from '../../../config/contracts/canvas-requests.ts';
 import { requireNewCanvasId, UNGROUPED_PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import type { CanvasList, OpenedCanvas } from '../../../config/contracts/project-answers.ts';
+import { type JsonText, splitDocument } from '../../../config/contracts/transfer/lazy-document.ts';
 import { replaceFileSync } from '../../files/atomic-file.ts';
 import { isWriteRefusal } from '../../files/error-code.ts';
 import { createSerialWork } from '../../processes/serial-work.ts';
-import { referencedIn, withCurrentMedia } from '../assets/asset-recovery.ts';
 import type { ProjectStoreManager } from '../manager/manager.ts';
 import { hasFurtherCanvases, readProjectListMetadata } from '../projects/project-list.ts';
-import { namespaceCanvasTextDocuments } from '../texts/canvas-text-documents.ts';
 import {
   type CanvasDirectoryIndex,
   canvasesDirectory,
@@ -54,7 +53,7 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
   const oneMove = createSerialWork();
 
   /** A copy of the canvas beside the database, which is all that remains should a later step fail. */
-  const writeCanvasFile = (projectId: string, canvasId: string, text: string) => {
+  const writeCanvasFile = (projectId: string, canvasId: string, text: JsonText) => {
     mkdirSync(canvasesDirectory(root, projectId), { recursive: true });
     replaceFileSync(canvasFile(projectId, canvasId), text);
   };
@@ -162,40 +161,30 @@ export function createProjectCanvasStore(projectsRoot: string, manager: ProjectS
       const canvasId = requireCanvasId(payload.canvasId);
       const activate = payload.activate === true;
       const { displayName } = await requireRecord(projectId, canvasId);
-      const active = await manager.openProject(projectId);
-      const currentCanvasId = active.currentCanvasId!;
-      const { revision, canvasRevision, document, restored } = await manager.openProject(projectId, {
-        canvasId,
-      });
-      const isSwitch = activate && canvasId !== currentCanvasId;
+      const opened = await manager.openCanvasForUser(projectId, { canvasId, activate });
+      const currentCanvasId = opened.currentCanvasId!;
       if (
-        isSwitch &&
-        pendingCanvas(readIndex(root, projectId), active.revision, currentCanvasId) !== canvasId
+        activate &&
+        canvasId !== currentCanvasId &&
+        pendingCanvas(readIndex(root, projectId), opened.revision, currentCanvasId) !== canvasId
       ) {
-        requireDocument(document);
+        const active = await manager.openProject(projectId, { canvasId: currentCanvasId });
         try {
-          writeCanvasFile(projectId, currentCanvasId, requireDocument(active.document));
+          // The store has checked it, and nobody reads it here.
+          writeCanvasFile(projectId, currentCanvasId, splitDocument(active).documentText!);
           await manager.canvasDirectoryWrite(projectId, { operation: 'open', canvasId });
         } catch (error) {
           // On a full disk a canvas can be looked at; the write that makes it the current one will say what is wrong.
           if (!isWriteRefusal(error)) throw error;
         }
       }
-      const assets = await manager.readCanvasAssets(projectId, referencedIn(document));
-      let opened = withCurrentMedia(document, assets);
-      if (isSwitch) opened = namespaceCanvasTextDocuments(opened, canvasId);
-      else if (activate) opened = { ...opened, canonicalCanvasId: canvasId };
-      return {
-        projectId,
+      return Object.assign(opened, {
         canvasId,
         isDefault: canvasId === projectId,
         displayName: displayName || canvasId,
-        document: opened,
-        revision,
-        canvasRevision: canvasRevision!,
+        canvasRevision: opened.canvasRevision!,
         currentCanvasId: activate ? canvasId : currentCanvasId,
-        ...(restored && { restored }),
-      };
+      });
     },
 
     renameCanvas: (projectId: string, payload: CanvasNaming) =>

@@ -85,7 +85,7 @@ import { deleteProject } from './delete-project.ts';
 import { listDeletedProjects, restoreDeletedProject } from './deleted-projects.ts';
 import type { HoldProject } from './install-project.ts';
 import { moveProject } from './move-project.ts';
-import { bootstrappedProject, createProject, openProject } from './open-project.ts';
+import { bootstrappedProject, createProject, openCanvasForUser, openProject } from './open-project.ts';
 import { importKeptOutput, importOwnedFile, isKeptOutput } from './owned-imports.ts';
 import type { ProjectAccess } from './project-access.ts';
 import { archiveProject, restoreArchive } from './project-archives.ts';
@@ -201,6 +201,7 @@ export function createProjectStoreManagerFacade({ access, listeners, hold }: Pro
     openProject: reads(async (projectId: string, options: OnCanvas = {}) =>
       openProject(access.requireExisting(projectId), options.canvasId),
     ),
+    openCanvasForUser: reads(onProject(openCanvasForUser, 'requireExisting')),
     createProject: async (projectId: string, initialDocument: CanvasDocument) =>
       createProject(access, projectId, initialDocument),
     moveProject: joins(async (projectId: string, nextProjectId: string) =>

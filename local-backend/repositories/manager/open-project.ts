@@ -12,7 +12,7 @@ import { closeProjectStore, openProjectStore } from '../database/open-store.ts';
 import { restoredState } from '../database/restored-state.ts';
 import { type BootstrapAnswer, bootstrap } from '../projects/project-metadata.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { transact } from '../writes/transact.ts';
+import { canvasForOpening, transact } from '../writes/transact.ts';
 import { installProject } from './install-project.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -39,6 +39,15 @@ export function openProject(store: ProjectStore, canvasId?: string): ProjectSnap
     ...(canvasId !== undefined && { canvasRevision: canvasRevision(store, canvasId) }),
     ...(restored && { restored }),
   };
+}
+
+/** One of the project's canvases as its user gets it who goes to it, or with `activate` not set only looks at it. */
+export function openCanvasForUser(
+  store: ProjectStore,
+  { canvasId, activate }: { canvasId: string; activate: boolean },
+): ProjectSnapshot {
+  const snapshot = openProject(store, canvasId);
+  return { ...snapshot, document: canvasForOpening(store, snapshot.document, activate) };
 }
 
 /** Earlier versions stored nodes without a place, which no window could show. */

@@ -299,6 +299,21 @@ function isMereActivation(
   return isSameText(content(document), content(projectLastingDocument(stored).document));
 }
 
+/**
+ * A canvas for who opens it, to make it the current one or only to look at it. The very document that is stored when opening
+ * makes nothing new of it.
+ */
+export function canvasForOpening(
+  store: ProjectStore,
+  stored: CanvasDocument,
+  activate: boolean,
+): CanvasDocument {
+  const isSwitch = activate && stored.canonicalCanvasId !== currentCanvasId(store);
+  const opened = isSwitch ? asOpened(store, stored) : withMediaNow(store, stored);
+  const kept = keepIdentities(opened, [stored]);
+  return isSameText(kept, stored) ? stored : store.documents.keep(kept, stored).document;
+}
+
 /** What opening makes of a canvas: its texts get names of their own, and its media show where they are now. */
 function asOpened(store: ProjectStore, document: CanvasDocument): CanvasDocument {
   return namespaceCanvasTextDocuments(withMediaNow(store, document), document.canonicalCanvasId!);
