@@ -1,5 +1,6 @@
 // Small pictures of files that are still on their way into the project, so that their cards have them at once.
 import { pause } from '../../persistence/pause.ts';
+import { isDrawnByStore } from '../resources/phone-photos.ts';
 import { thumbnailsOf } from './page-thumbnails.ts';
 import { type ThumbnailKind, thumbnailRequest } from './thumbnail-request.ts';
 
@@ -15,8 +16,10 @@ const PATIENCE_MS = 1500;
 /** Ends once they are made, or after a while: what is left is made on the way. */
 export async function prepareThumbnails(projectId: string, files: readonly FileOnItsWay[]): Promise<void> {
   const thumbnails = thumbnailsOf(document);
+  const areDrawnByStore = await Promise.all(files.map(({ file }) => isDrawnByStore(file)));
+  const own = files.filter((_, index) => !areDrawnByStore[index]);
   // The last one that is asked for is made first.
-  const made = files.toReversed().map(({ file, assetId, kind }) => {
+  const made = own.toReversed().map(({ file, assetId, kind }) => {
     if (kind === 'file') return undefined;
     const request = { ...thumbnailRequest({ projectId, assetId }, kind), file };
     return new Promise<void>((resolve) => {

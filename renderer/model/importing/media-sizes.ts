@@ -1,14 +1,12 @@
 // How large pictures and films will stand on the canvas, read from the first bytes of their files.
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { mediaLineageFormat } from '../../../config/contracts/media/media-lineage.ts';
+import { isDrawnByStore } from '../../media/resources/phone-photos.ts';
 import { pause } from '../../persistence/pause.ts';
 import { kindOfFile } from './imported-files.ts';
 
 /** A picture tells its size long before its end. */
 const HEAD_BYTES = 256 * 1024;
-/** What kind of picture it is stands at its very beginning. */
-const NAME_BYTES = 16;
 const AT_ONCE = 8;
 /** Some programs write notes of their own behind the picture. */
 const TAIL_BYTES = 64 * 1024;
@@ -57,11 +55,6 @@ export async function filmLength(file: File): Promise<number | undefined> {
   const { duration } = element as HTMLVideoElement;
   release(element);
   return duration > 0 && Number.isFinite(duration) ? duration : undefined;
-}
-
-/** Phones take photos that no page can draw: the store makes others of them. */
-export async function isDrawnByStore(file: Blob): Promise<boolean> {
-  return mediaLineageFormat(new Uint8Array(await file.slice(0, NAME_BYTES).arrayBuffer())) === 'heif';
 }
 
 /** It tells the size of each of its tiles, and its own. */

@@ -8,8 +8,8 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
+import { isDrawnByStore } from '../../media/resources/phone-photos.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
-import { isDrawnByStore } from '../../model/importing/media-sizes.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
 
