@@ -24,7 +24,7 @@ import { copyHashed, copyMetered } from '../files/metered-copy.ts';
 import { MAX_IMPORTED_ASSET_BYTES } from './media-types.ts';
 import { ownedFileImportPayload } from './owned-file-request.ts';
 import { validateOwnedModel } from './owned-model.ts';
-import { shownName, shownPicture } from './shown-pictures.ts';
+import { shownMedium, shownName } from './shown-media.ts';
 
 export interface OwnedFileProbe {
   inspect(file: string): Promise<{ mediaType: string; extension: string; mimeType: string }>;
@@ -79,9 +79,9 @@ export async function importOwnedProjectFile(
     const original = join(capture, 'captured.bin');
     const maxBytes = recoveryNode ? MAX_IMPORTED_ASSET_BYTES : MAX_BYTES;
     const given = await captureFile(call.projectDirectory(projectId), path, original, maxBytes);
-    const shown = await shownPicture(original);
+    const shown = await shownMedium(original, path);
     const captured = shown ? join(capture, 'shown.bin') : original;
-    const identity = shown ? await copyHashed(shown, captured) : given;
+    const identity = shown ? await copyHashed(shown.path, captured) : given;
     const content = await classify(captured, extname(path).toLowerCase(), call.probe);
     const sourcePath = join(capture, `captured${content.extension}`);
     renameSyncWithSharingRetry(captured, sourcePath);
@@ -104,7 +104,7 @@ export async function importOwnedProjectFile(
       kind: content.kind,
       sourcePath,
       expectedRevision: payload.expectedRevision,
-      label: payload.label?.trim() || (shown ? shownName(basename(path)) : basename(path)),
+      label: payload.label?.trim() || (shown ? shownName(basename(path), shown) : basename(path)),
       ...(payload.actionId !== undefined && { byAgent: true as const }),
       ...item,
     });

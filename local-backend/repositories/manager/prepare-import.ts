@@ -9,8 +9,9 @@ import {
   objectOf,
   textOf,
 } from '../../../config/contracts/json-values.ts';
+import { kindMadeAnew } from '../../../config/contracts/media/made-anew.ts';
 import { importMediaMetadata } from '../../assets/import-media-metadata.ts';
-import { shownName, shownPicture } from '../../assets/shown-pictures.ts';
+import { shownMedium, shownName } from '../../assets/shown-media.ts';
 import { isFile } from '../../files/path-facts.ts';
 import { stageImport } from '../imports/staged-content.ts';
 import { isKeptOutput, requireKeptFile } from './owned-imports.ts';
@@ -42,7 +43,7 @@ export async function prepareImport(
     requireKeptFile(item as unknown as SingleAssetImport, directory);
   }
   if (isKeptOutput(given as unknown as SingleAssetImport)) return undefined;
-  const payload = await importMediaMetadata(await withShownPictures(given));
+  const payload = await importMediaMetadata(await withShownMedia(given));
   const end = await stageImport(payload, {
     projectsRoot: access.projectsRoot,
     assetDirectory: join(directory, 'assets'),
@@ -51,27 +52,29 @@ export async function prepareImport(
   return { args: args.with(position, payload), end };
 }
 
-async function withShownPictures(payload: JsonObject): Promise<JsonObject> {
+async function withShownMedia(payload: JsonObject): Promise<JsonObject> {
   if (!Array.isArray(payload.items)) return shown(payload);
-  return {
-    ...payload,
-    items: await Promise.all(payload.items.map((item) => (isObject(item) ? shown(item) : item))),
-  };
+  const items = payload.items.map((item) => (isObject(item) ? shown(item) : item));
+  return { ...payload, items: await Promise.all(items) };
 }
 
 /** What is wrong with a file is told by the import. */
 async function shown(item: JsonObject): Promise<JsonObject> {
-  const { sourcePath, label, metadata } = item;
-  const isThere = typeof sourcePath === 'string' && isFile(sourcePath);
-  const picture = isThere && (await shownPicture(sourcePath));
-  if (!picture) return item;
+  const { sourcePath, metadata, kind, replaceEmptyNode } = item;
+  if (typeof sourcePath !== 'string' || !isFile(sourcePath)) return item;
+  const medium = await shownMedium(sourcePath);
+  if (!medium) {
+    // Nobody can look at it, but it is there.
+    const isKept = kindMadeAnew(sourcePath) === kind && !replaceEmptyNode;
+    return isKept ? { ...item, kind: 'file' } : item;
+  }
   const { sha256: _, byteSize: __, ...given } = item;
   const { name } = objectOf(metadata);
   return {
     ...given,
-    sourcePath: picture,
-    mimeType: 'image/jpeg',
-    label: shownName(textOf(label) || basename(sourcePath)),
-    ...(isText(name) && { metadata: { ...objectOf(metadata), name: shownName(name) } }),
+    sourcePath: medium.path,
+    mimeType: medium.mimeType,
+    label: shownName(textOf(item.label) || basename(sourcePath), medium),
+    ...(isText(name) && { metadata: { ...objectOf(metadata), name: shownName(name, medium) } }),
   };
 }

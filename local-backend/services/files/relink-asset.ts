@@ -6,7 +6,7 @@ import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operatio
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
-import { shownName, shownPicture } from '../../assets/shown-pictures.ts';
+import { shownMedium, shownName } from '../../assets/shown-media.ts';
 import { discardFile, flushNames } from '../../files/atomic-file.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import { copyMetered } from '../../files/metered-copy.ts';
@@ -97,9 +97,10 @@ export async function relinkAsset(
 }
 
 async function shownContent(content: NewContent): Promise<NewContent> {
-  const sourcePath = await shownPicture(content.sourcePath);
-  if (!sourcePath) return content;
-  return { sourcePath, label: shownName(content.label), extension: '.jpg', mimeType: 'image/jpeg' };
+  const shown = await shownMedium(content.sourcePath, `file${content.extension}`);
+  if (!shown) return content;
+  const { path: sourcePath, extension, mimeType } = shown;
+  return { sourcePath, label: shownName(content.label, shown), extension, mimeType };
 }
 
 const isUsual = ({ kind }: ProjectAsset, extension: string): boolean =>

@@ -1,10 +1,11 @@
 // What a file is to an empty card, before anybody has looked into it.
 import type { ImportKind } from '../../../config/contracts/asset-operations.ts';
+import { MADE_ANEW } from '../../../config/contracts/media/made-anew.ts';
 
 const EXTENSIONS: Readonly<Record<ImportKind | 'text', string>> = {
-  image: 'png jpg jpeg webp gif bmp svg avif heic heif hif',
-  video: 'mp4 mov avi mkv webm',
-  audio: 'mp3 wav aac flac ogg m4a',
+  image: `png jpg jpeg webp gif bmp svg avif ${MADE_ANEW.image.join(' ')}`,
+  video: `mp4 mov mkv webm ${MADE_ANEW.video.join(' ')}`,
+  audio: `mp3 wav flac ogg m4a ${MADE_ANEW.audio.join(' ')}`,
   text: 'txt md json',
   file: 'pdf docx csv xlsx pptx vesktable',
 };

@@ -8,6 +8,7 @@ import type {
 } from '../../../config/contracts/asset-operations.ts';
 import type { CanvasNode, Point, Size } from '../../../config/contracts/canvas-document.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
+import { MADE_ANEW } from '../../../config/contracts/media/made-anew.ts';
 import type { RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { toBase64 } from '../../backend/binary-read.ts';
 
@@ -45,11 +46,11 @@ export interface ImportBasis {
   isStep?: true;
 }
 
-/** What the store takes of each kind. Of the photos of phones it makes others, which pages can draw. */
+/** What the store takes of each kind. */
 const EXTENSIONS: Readonly<Record<Exclude<ImportKind, 'file'>, readonly string[]>> = {
-  image: ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif', 'bmp', 'heic', 'heif', 'hif'],
-  video: ['mp4', 'webm', 'mov', 'mkv'],
-  audio: ['mp3', 'wav', 'm4a', 'ogg', 'flac'],
+  image: ['png', 'jpg', 'jpeg', 'webp', 'gif', 'avif', 'bmp', ...MADE_ANEW.image],
+  video: ['mp4', 'webm', 'mov', 'mkv', ...MADE_ANEW.video],
+  audio: ['mp3', 'wav', 'm4a', 'ogg', 'flac', ...MADE_ANEW.audio],
 };
 export const ACCEPTED_FILES = {
   image: accepted('image'),

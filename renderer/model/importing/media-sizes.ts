@@ -1,7 +1,7 @@
 // How large pictures and films will stand on the canvas, read from the first bytes of their files.
 import { computeNodeSize } from '../../../config/canvas-model/geometry/node-sizing.ts';
 import type { Size } from '../../../config/contracts/canvas-document.ts';
-import { isDrawnByStore } from '../../media/resources/phone-photos.ts';
+import { isHeic, isMadeAnew } from '../../media/resources/made-anew.ts';
 import { pause } from '../../persistence/pause.ts';
 import { kindOfFile } from './imported-files.ts';
 
@@ -36,7 +36,7 @@ export async function damagedPictures(
     // An element shows whatever can be read of it; this wants all.
     await createImageBitmap(file).then(
       (picture) => picture.close(),
-      async () => (await isDrawnByStore(file)) || damaged.push(file.name),
+      async () => (await isMadeAnew(file)) || damaged.push(file.name),
     );
   }
   return damaged;
@@ -59,7 +59,7 @@ export async function filmLength(file: File): Promise<number | undefined> {
 
 /** It tells the size of each of its tiles, and its own. */
 async function sizeOfPhonePhoto(file: File): Promise<Size | undefined> {
-  if (!(await isDrawnByStore(file))) return undefined;
+  if (!(await isHeic(file))) return undefined;
   const head = await file.slice(0, HEAD_BYTES).arrayBuffer();
   const [view, text] = [new DataView(head), new TextDecoder('latin1').decode(head)];
   const sizes = [...text.matchAll(/ispe.{12}/gs)].map(

@@ -8,7 +8,7 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 import { ASSET_RECOVERY_MESSAGES } from '../../../config/contracts/messages/asset-recovery.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
-import { isDrawnByStore } from '../../media/resources/phone-photos.ts';
+import { isMadeAnew } from '../../media/resources/made-anew.ts';
 import { relinkAssetToFile } from '../../model/assets/relink-asset.ts';
 
 export type RecoverableKind = 'image' | 'video' | 'audio' | 'file';
@@ -76,8 +76,8 @@ export async function recoverNodeAssetFromFile({
   if (!assetId) throw new Error('ASSET_RECOVERY_ID_MISSING');
   const kind = await assetKind(authority, projectId, assetId, node);
   // What comes back of such a photo is another file, which pages can draw.
-  const isMadeAnew = await isDrawnByStore(file);
-  if (!isMadeAnew) await verify(file, kind);
+  const isOther = await isMadeAnew(file);
+  if (!isOther) await verify(file, kind);
 
   const { document } = await authority.projectOpen({ projectId });
   if (!document.nodes.some(({ id }) => id === node.id)) throw new Error('ASSET_RECOVERY_NODE_MISSING');
@@ -90,7 +90,7 @@ export async function recoverNodeAssetFromFile({
   if (result.ok === false) throw thrown(result.error ? result : 'revision_conflict');
 
   const blob = await readBack(authority, projectId, assetId);
-  if (!isMadeAnew && !(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');
+  if (!isOther && !(await sameBytes(file, blob))) throw new Error('ASSET_RECOVERY_READ_MISMATCH');
   await verify(blob, kind);
   return { assetId, blob, result };
 }

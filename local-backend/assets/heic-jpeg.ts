@@ -1,65 +1,23 @@
-// Phones take photos that no page can draw. On their way into a project they become JPEG files that look the same and hold the same
-// notes of the camera. Every road into a project leads through here.
-import { readFile, rename, writeFile } from 'node:fs/promises';
-import { availableParallelism } from 'node:os';
+// Makes a JPEG of a phone's photo that looks the same and holds the same notes of the camera.
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
-import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
-import { discardFile } from '../files/atomic-file.ts';
-import { hasAvifBrand } from '../files/file-identity.ts';
-import { hashInBlocks } from '../files/metered-copy.ts';
-import { isFile } from '../files/path-facts.ts';
-import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
-import { inTemporaryFolder } from '../files/temporary-folder.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { resolveMediaBinary } from '../processes/media-binaries.ts';
-import { createSerialWork } from '../processes/serial-work.ts';
 import { cropped, type HeicPhoto, heicPhotoIn } from './heic-photo.ts';
 import { uprightNotes } from './photo-turn.ts';
-import { readStart } from './probe-report.ts';
 
-const HEADER_BYTES = 64;
 const TIMEOUT_MS = 3 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
-/** An import that somebody's edit has overtaken begins anew, with the same photos. */
-const KEPT_MS = 5 * 60_000;
-const KEPT = /^[0-9a-f]{64}\.jpg$/;
 /** What a part of a JPEG can hold. */
 const LONGEST_PART = 0xffff - 2;
 /** By the numbers that films have for the ways in which colours are written. */
 const MATRICES: Readonly<Record<number, string>> = { 1: 'bt709', 5: 'bt601', 6: 'bt601', 9: 'bt2020' };
 
-// Each takes several processors for a part of its time.
-const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
-const removals = new Map<string, NodeJS.Timeout>();
-let turns = 0;
-
-/** What a picture is called that was made of one with this name. */
-export const shownName = (name: string): string => name.replace(/\.(?:hei[cf]|hif)$/i, '.jpg');
-
-/** A JPEG file in place of one that no page can draw, for some minutes; nothing for all others. */
-export async function shownPicture(source: string): Promise<string | undefined> {
-  const header = await readStart(source, HEADER_BYTES);
-  if (mediaLineageFormat(header) !== 'heif' || hasAvifBrand(header)) return undefined;
-  turns += 1;
-  return lanes[turns % lanes.length]!(async () => {
-    const folder = privateTemporaryFolder('fabrio-photos');
-    const { sha256 } = await hashInBlocks(source);
-    const kept = join(folder, `${sha256}.jpg`);
-    if (!isFile(kept)) {
-      removeAbandonedFiles(folder, KEPT);
-      await inTemporaryFolder('fabrio-photo-', async (work) => {
-        const photo = heicPhotoIn(await readFile(source));
-        if (!photo) throw unreadable();
-        const made = join(work, 'whole.jpg');
-        await writeFile(made, withFacts(await drawn(photo, work), photo));
-        await rename(made, kept);
-      });
-    }
-    clearTimeout(removals.get(kept));
-    removals.set(kept, setTimeout(() => discardFile(kept), KEPT_MS).unref());
-    return kept;
-  });
+/** Works in a folder of the caller's. */
+export async function writeJpegOfHeic(source: string, output: string, folder: string): Promise<void> {
+  const photo = heicPhotoIn(await readFile(source));
+  if (!photo) throw unreadable();
+  await writeFile(output, withFacts(await drawn(photo, folder), photo));
 }
 
 const unreadable = (cause?: unknown) => new Error('asset_import_photo_unreadable', { cause });

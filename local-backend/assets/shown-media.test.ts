@@ -6,7 +6,7 @@ import { test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
 import { createMediaProbeService } from './media-probe-service.ts';
-import { shownPicture } from './shown-pictures.ts';
+import { shownMedium, shownName } from './shown-media.ts';
 import { writePhonePhoto } from './test-phone-photo.ts';
 
 const PROFILE = Buffer.alloc(70_000, 'colors');
@@ -33,7 +33,7 @@ test('a phone’s photo becomes a picture that pages can draw, and looks the sam
   const { folder } = createTestMedia(t);
   const photo = join(folder, 'IMG_2040.HEIC');
   writePhonePhoto(photo, INPUT, PHOTO);
-  const picture = (await shownPicture(photo))!;
+  const { path: picture } = (await shownMedium(photo))!;
   const { width, height, mimeType } = await createMediaProbeService().inspect(picture);
   assert.deepEqual([width, height, mimeType], [100, 150, 'image/jpeg']);
   assert.deepEqual(colorsOf(picture), ['00f', 'f00', 'fff', '0f0']);
@@ -41,6 +41,38 @@ test('a phone’s photo becomes a picture that pages can draw, and looks the sam
   assert.ok(stored.includes(PLACE), 'as in every photo of a camera');
   assert.ok(stored.includes('\x01\x12\0\x03\0\0\0\x01\0\x01'), 'it lies on its side no longer');
   for (const part of ['\x01\x02', '\x02\x02']) assert.ok(stored.includes(`ICC_PROFILE\0${part}`));
+});
+
+test('what other devices bring becomes what pages show and play; what they know stays as it is', async (t) => {
+  const media = createTestMedia(t);
+  const [sound, film] = [['-f', 'lavfi', '-i', 'sine=d=1'], media.film('film.mp4')];
+  const made = {
+    'scan.tif': media.picture('scan.tif'),
+    'memo.caf': media.make('memo.caf', ...sound),
+    'lossless.m4a': media.make('lossless.m4a', ...sound, '-c:a', 'alac'),
+    'talk.opus': media.make('talk.opus', ...sound),
+    'camera.mts': media.make('camera.mts', '-i', film, '-c', 'copy'),
+    'old.avi': media.make('old.avi', '-i', film),
+    'memo.m4a': media.make('memo.m4a', ...sound),
+    'film.mp4': film,
+  };
+  const shown = Object.entries(made).map(async ([name, path]) => {
+    const medium = await shownMedium(path);
+    if (!medium) return [name];
+    const { extension, mimeType, codec } = await createMediaProbeService().inspect(medium.path);
+    assert.deepEqual([extension, mimeType], [medium.extension, medium.mimeType]);
+    return [shownName(name, medium), codec];
+  });
+  assert.deepEqual(await Promise.all(shown), [
+    ['scan.png', 'png'],
+    ['memo.flac', 'flac'],
+    ['lossless.flac', 'flac'],
+    ['talk.ogg', 'opus'],
+    ['camera.mp4', 'h264'],
+    ['old.mp4', 'h264'],
+    ['memo.m4a'],
+    ['film.mp4'],
+  ]);
 });
 
 test('a damaged photo is refused, whatever it lacks', async (t) => {
@@ -58,7 +90,7 @@ test('a damaged photo is refused, whatever it lacks', async (t) => {
   for (const [index, bytes] of damaged.entries()) {
     const path = join(folder, `${index}.heic`);
     writeFileSync(path, bytes);
-    await assert.rejects(shownPicture(path), { message: 'asset_import_photo_unreadable' }, String(index));
+    await assert.rejects(shownMedium(path), { message: 'asset_import_photo_unreadable' }, String(index));
   }
-  for (const format of ['jpg', 'avif']) assert.equal(await shownPicture(picture(`a.${format}`)), undefined);
+  for (const format of ['jpg', 'avif']) assert.equal(await shownMedium(picture(`a.${format}`)), undefined);
 });

@@ -1,0 +1,142 @@
+// Phones and cameras bring files that no page can show or play. On their way into a project they become what pages can, and every road
+// into a project leads through here.
+import { rename } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
+import { basename, extname, join } from 'node:path';
+import { isNonEmptyText } from '../../config/contracts/json-values.ts';
+import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
+import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
+import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
+import { discardFile } from '../files/atomic-file.ts';
+import { hasAvifBrand } from '../files/file-identity.ts';
+import { hashInBlocks } from '../files/metered-copy.ts';
+import { isFile } from '../files/path-facts.ts';
+import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
+import { inTemporaryFolder } from '../files/temporary-folder.ts';
+import { runCaptured } from '../processes/captured-run.ts';
+import { resolveMediaBinary } from '../processes/media-binaries.ts';
+import { createSerialWork } from '../processes/serial-work.ts';
+import { withSingleFiles } from '../processes/single-file.ts';
+import { writeJpegOfHeic } from './heic-jpeg.ts';
+import { MIME_BY_EXTENSION } from './media-types.ts';
+import { type ProbeReport, readProbeReport, readStart } from './probe-report.ts';
+
+export interface ShownMedium {
+  /** There for some minutes. */
+  path: string;
+  /** With its dot. */
+  extension: string;
+  mimeType: string;
+}
+
+interface Recipe {
+  extension: string;
+  write(source: string, output: string, folder: string): Promise<void>;
+}
+
+const HEADER_BYTES = 64;
+const TIMEOUT_MS = 15 * 60_000;
+const MAX_OUTPUT_BYTES = 1024 ** 2;
+/** Nobody waits for a longer film to be written anew: it comes in as it is. */
+const LONGEST_SECONDS = 10 * 60;
+/** An import that somebody's edit has overtaken begins anew, with the same files. */
+const KEPT_MS = 5 * 60_000;
+/** Only some of them hold a sound that pages don't know. */
+const OFTEN_PLAYED = /\.m4a$/i;
+const KEPT = /^[0-9a-f]{64}\.\w+$/;
+
+// Each takes several processors for a part of its time.
+const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
+const removals = new Map<string, NodeJS.Timeout>();
+let turns = 0;
+
+/** Nothing for what pages can show, or can't be made so. A photo that can't be read is refused: nobody could do anything with it. */
+export async function shownMedium(source: string, name = basename(source)): Promise<ShownMedium | undefined> {
+  const isHeic = await isHeicPhoto(source);
+  if (!isHeic && !kindMadeAnew(name) && !OFTEN_PLAYED.test(name)) return undefined;
+  turns += 1;
+  return lanes[turns % lanes.length]!(async () => {
+    const recipe = isHeic ? HEIC : await recipeFor(source, name).catch(() => undefined);
+    if (!recipe) return undefined;
+    const { extension } = recipe;
+    const path = await made(source, recipe).catch((error) => {
+      if (isHeic) throw error;
+      return undefined;
+    });
+    return path === undefined ? undefined : { path, extension, mimeType: MIME_BY_EXTENSION.get(extension)! };
+  });
+}
+
+/** What somebody called the file before; with the right ending. */
+export const shownName = (name: string, { extension }: ShownMedium): string =>
+  kindMadeAnew(name) || OFTEN_PLAYED.test(name) ? name.slice(0, -extname(name).length) + extension : name;
+
+async function isHeicPhoto(source: string): Promise<boolean> {
+  const header = await readStart(source, HEADER_BYTES);
+  return mediaLineageFormat(header) === 'heif' && !hasAvifBrand(header);
+}
+
+async function made(source: string, { extension, write }: Recipe): Promise<string> {
+  const folder = privateTemporaryFolder('fabrio-shown-media');
+  const { sha256 } = await hashInBlocks(source);
+  const kept = join(folder, `${sha256}${extension}`);
+  if (!isFile(kept)) {
+    removeAbandonedFiles(folder, KEPT);
+    await inTemporaryFolder('fabrio-shown-', async (work) => {
+      const output = join(work, `shown${extension}`);
+      await write(source, output, work);
+      await rename(output, kept);
+    });
+  }
+  clearTimeout(removals.get(kept));
+  removals.set(kept, setTimeout(() => discardFile(kept), KEPT_MS).unref());
+  return kept;
+}
+
+const HEIC: Recipe = { extension: '.jpg', write: writeJpegOfHeic };
+
+const byFfmpeg = (extension: string, ...args: string[]): Recipe => ({
+  extension,
+  async write(source, output) {
+    const { exit, stderr, endedBy } = await runCaptured(
+      resolveMediaBinary('ffmpeg'),
+      withSingleFiles(['-v', 'error', '-i', source, ...args, output]),
+      { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
+    );
+    // Of a picture that it doesn't know it writes a black one.
+    const isWhole = exit.code === 0 && !endedBy && (extension !== '.png' || stderr === '');
+    if (!isWhole) throw new Error('media_not_made_anew', { cause: exit.error ?? stderr });
+  },
+});
+
+async function recipeFor(source: string, name: string): Promise<Recipe | undefined> {
+  const report = await readProbeReport(resolveMediaBinary('ffprobe'), source);
+  const kind = kindMadeAnew(name);
+  if (kind === 'image') {
+    return byFfmpeg('.png', '-map', '0:v:0', '-vf', 'format=rgb24|rgba|gray|ya8', '-frames:v', '1');
+  }
+  return kind === 'video' ? filmRecipe(report) : soundRecipe(report, kind === undefined);
+}
+
+/** Nothing is lost: what pages know stays as it is, and all else is written whole. */
+function soundRecipe({ audio }: ProbeReport, isPlayedMostly: boolean): Recipe | undefined {
+  const codec = audio?.codec;
+  if (!isNonEmptyText(codec) || (isPlayedMostly && codec !== 'alac')) return undefined;
+  const sound = ['-map', '0:a:0'];
+  if (codec === 'aac') return byFfmpeg('.m4a', ...sound, '-c:a', 'copy');
+  if (codec === 'opus') return byFfmpeg('.ogg', ...sound, '-c:a', 'copy');
+  return byFfmpeg('.flac', ...sound, '-c:a', 'flac');
+}
+
+function filmRecipe({ video, audio, duration }: ProbeReport): Recipe | undefined {
+  const isKnown = video?.codec === 'h264';
+  if (!video || (!isKnown && !(duration <= LONGEST_SECONDS))) return undefined;
+  const anew = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
+  const evenSides = ['-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'];
+  return byFfmpeg(
+    '.mp4',
+    ...['-map', '0:v:0', '-map', '0:a:0?', '-movflags', '+faststart'],
+    ...(isKnown ? ['-c:v', 'copy'] : [...anew, ...evenSides]),
+    ...(audio?.codec === 'aac' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', '192k']),
+  );
+}
