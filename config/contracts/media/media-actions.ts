@@ -55,8 +55,8 @@ const replacesCell = ({ annotationMode }: JsonObject): boolean => annotationMode
 
 const ROWS = {
   'image.watermark': {
-    label: '水印',
-    english: 'Watermark',
+    label: '文字与水印',
+    english: 'Text or watermark',
     here: true,
     settings: normalizeImageWatermarkSettings,
   },

@@ -14,6 +14,7 @@ import { useCanvasSurface } from '../surface/surface-context.ts';
 import { addToClip } from './add-to-clip.ts';
 import { CanvasTidyControls } from './canvas-tidy-controls.tsx';
 import { ColorMatchButton } from './color-match-button.tsx';
+import { DownloadCards } from './download-cards.tsx';
 import { useSelectionToolbarPlacement } from './selection-toolbar-placement.ts';
 import { VideoQueueButton } from './video-queue-button.tsx';
 
@@ -115,6 +116,7 @@ export function SelectionToolbar({ container, viewOf }: SelectionToolbarProps) {
             disabled={locked}
             onClick={() => cloneNodes(selected)}
           />
+          <DownloadCards nodeIds={selected} label="下载所选文件" actionId="canvas.selection.download" />
           <span className="node-toolbar-divider" />
           <IconButton
             icon={Trash2}

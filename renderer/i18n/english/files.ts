@@ -82,6 +82,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   '上传 HTML': 'Upload HTML',
   创建网页节点: 'Add page',
   下载组内文件: 'Download the files of the group',
+  下载所选文件: 'Download the selected files',
 
   '自定义节点类型…': 'Kinds of card of your own…',
   自定义节点类型: 'Kinds of card of your own',

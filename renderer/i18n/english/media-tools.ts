@@ -7,7 +7,7 @@ export const MEDIA_TOOLS_ENGLISH: Readonly<Record<string, string>> = {
   选择待处理的上游视频: 'Which connected video?',
   '画布已锁定，无法替换素材': 'The canvas is locked: no media can come in',
 
-  水印文字: 'Watermark',
+  水印文字: 'Text',
   字体: 'Font',
   字重: 'Weight',
   无衬线体: 'Sans serif',

@@ -70,7 +70,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   '密钥已移除。': 'Key removed.',
 
   'Agent 任务已完成': 'An agent has finished',
-  媒体任务已完成: 'A media task has finished',
+  媒体任务已完成: 'The result is ready',
   '“{name}”已完成': '“{name}” is ready',
   完成通知测试: 'Test of the notice',
   '当前运行方式不支持语言模型设置。': 'Language models can’t be set up in this window.',

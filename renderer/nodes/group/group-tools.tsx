@@ -1,5 +1,5 @@
-import { Download, FoldVertical, Palette, Play, Square, UnfoldVertical, Ungroup, Users } from 'lucide-react';
-import { useCallback, useState } from 'react';
+import { FoldVertical, Palette, Play, Square, UnfoldVertical, Ungroup, Users } from 'lucide-react';
+import { useCallback } from 'react';
 import { GROUP_COLOURS, groupColourValue } from '../../../config/canvas-model/groups/group-colours.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import type { CanvasExecution } from '../../../config/contracts/canvas-requests.ts';
@@ -9,6 +9,7 @@ import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import { useFromCanvas } from '../../canvas-view/cards/use-canvas-document.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { DownloadCards } from '../../canvas-view/tools/download-cards.tsx';
 import { useAddToChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { pageNodeBatches } from '../../media-generation/batches/node-batches.ts';
@@ -21,7 +22,6 @@ import { chooseFrom, showAlert } from '../../ui/notices/alerts.ts';
 import { MenuButton, type MenuEntry } from '../../ui/surfaces/menu.tsx';
 import { openAudioDialogue } from '../audio/open-audio-dialogue.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
-import { downloadGroupFiles, groupFiles } from './group-files.ts';
 import { runCanvasGroup, runnableNodes } from './group-runs.ts';
 
 const RESIZED_AFTER_MS = 120;
@@ -40,21 +40,6 @@ export function GroupTools({ node }: { node: CanvasNode }) {
     await toggled?.catch(() => undefined);
     // The surface takes its new size first.
     setTimeout(() => surface?.engine.showAll([node.id], true), RESIZED_AFTER_MS);
-  };
-  const files = useFromCanvas(
-    editing,
-    useCallback((document) => groupFiles(document, node.id), [node.id]),
-  );
-  const [isDownloading, setDownloading] = useState(false);
-  const download = async () => {
-    setDownloading(true);
-    try {
-      await downloadGroupFiles(editing.projectId, node, files, t);
-    } catch (error) {
-      void showAlert(failureOf(error));
-    } finally {
-      setDownloading(false);
-    }
   };
   const batch = useNodeBatch(node.id);
   const canRun = useFromCanvas(
@@ -140,13 +125,7 @@ export function GroupTools({ node }: { node: CanvasNode }) {
         disabled={locked}
         onClick={() => void edits.ungroup(node.id)}
       />
-      <IconButton
-        icon={Download}
-        label="下载组内文件"
-        actionId="canvas.group-node.download-files"
-        disabled={files.length === 0 || isDownloading}
-        onClick={() => void download()}
-      />
+      <DownloadCards nodeIds={[node.id]} label="下载组内文件" actionId="canvas.group-node.download-files" />
       <NodeActionBar
         actionPrefix="canvas.group-node"
         disabled={locked}

@@ -33,6 +33,7 @@ import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { NodeOverview } from '../../canvas-view/cards/node-overview.tsx';
 import { useNodeToolbarToolPreference } from '../../canvas-view/cards/node-toolbar-scope.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
+import { textFileOf } from '../../canvas-view/tools/text-file-of.ts';
 import { useAddToChat, useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
@@ -48,7 +49,6 @@ import { DraftArea } from './draft-area.tsx';
 import { splitShots } from './split-shots.ts';
 import { TextDocumentDialog } from './text-document-dialog.tsx';
 import { TextDraftOffer, useTextDraftKeeper } from './text-draft-offer.tsx';
-import { textFileOf } from './text-file-of.ts';
 import { TextGenerationPanel } from './text-generation-panel.tsx';
 import { getTextNodeDocuments } from './text-node-documents.ts';
 import {

@@ -18,8 +18,8 @@ import {
   ScanEye,
   Scissors,
   Sparkles,
-  Stamp,
   SunMedium,
+  Type,
   WandSparkles,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
@@ -85,7 +85,7 @@ const LOOKS: Readonly<Record<ToolOf<'image'>, ToolLooks>> = {
   },
   'color-adjust': { icon: Blend },
   watermark: {
-    icon: Stamp,
+    icon: Type,
     Options: WatermarkOptions,
     onImage: true,
     applyActionId: 'canvas.watermark.apply',

@@ -1,30 +1,35 @@
-// The files of everything in a group, taken out of the program: one as it is, several in an archive.
+// The files of several cards, taken out of the program: one as it is, several in an archive.
 import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
-import { textFileOf } from '../text/text-file-of.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import { textFileOf } from './text-file-of.ts';
 
-export function groupFiles(document: CanvasDocument, groupId: string): CanvasNode[] {
-  const members = withDescendants(document, [groupId]);
+/** Those of the cards that hold one, also inside of groups. */
+export function cardsWithFiles(document: CanvasDocument, nodeIds: readonly string[]): CanvasNode[] {
+  const members = withDescendants(document, nodeIds);
   return document.nodes.filter(
     (node) => members.has(node.id) && (currentProjectMediaAssetId(node) !== '' || isWritten(node)),
   );
 }
 
+const ENDING = /\.[a-z0-9]{1,5}$/i;
+
 const isWritten = ({ type, data }: CanvasNode): boolean => type === 'text' && isNonBlank(data.text);
 
-/** Everything is called as its card is on the screen. */
-export async function downloadGroupFiles(
+/** Everything is called as its card is on the screen; an archive after the group, or after the first of its files. */
+export async function downloadCardFiles(
   projectId: string,
-  group: CanvasNode,
   files: readonly CanvasNode[],
+  group: CanvasNode | undefined,
   translate: (text: string) => string,
 ): Promise<void> {
   const titleOf = (node: CanvasNode) => {
@@ -43,7 +48,10 @@ export async function downloadGroupFiles(
   const names = distinctNames(titles);
   const [only, ...others] = contents;
   if (!only) return;
-  if (others.length === 0) return saveFile(only, names[0]!);
   const entries = names.map((name, index) => ({ name, read: async () => contents[index]! }));
-  saveFile(await fileArchive(entries), `${titleOf(group) || translate('分组')}.zip`);
+  const title = (group && titleOf(group)) || (group ? translate('分组') : names[0]!.replace(ENDING, ''));
+  const name = others.length === 0 ? names[0]! : `${title}.zip`;
+  saveFile(others.length === 0 ? only : await fileArchive(entries), name);
+  // A window of the application shows nothing of its downloads.
+  showToast(finding('project_exported', { name }), { tone: 'success' });
 }
