@@ -367,6 +367,7 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   想得多: 'Hard',
   服务商: 'Provider',
   显示在模型列表中: 'Shown in the lists',
+  '选择服务商…': 'Choose a service…',
   '选择服务商，或填写其他名称和接口地址': 'Choose a service, or enter another one with its address',
   获取密钥: 'Get a key',
   接口地址: 'Address',

@@ -129,7 +129,8 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
   );
   const isLocal = editor.editingProviderKind === 'local-http';
   // By its name: it stays where it is while somebody writes another address.
-  const isKnown = !isLocal && KNOWN_SERVICES.some(({ label }) => label === editor.cloudModelDisplayName);
+  const name = editor.cloudModelDisplayName;
+  const isKnown = !isLocal && (name === '' || KNOWN_SERVICES.some(({ label }) => label === name));
   const address = text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://');
   return (
     <>
@@ -142,7 +143,7 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
               label="名称"
               value={editor.cloudModelDisplayName}
               options={KNOWN_SERVICES.map(({ label }) => ({ value: label, label }))}
-              placeholder="显示在模型列表中"
+              placeholder="选择服务商…"
               actionId="settings.agent-provider.cloudModelDisplayName"
               onChange={(name) => models.edit((current) => withServiceName(current, name))}
             />
