@@ -7,6 +7,7 @@ import type { MethodCall } from '../agent-method.ts';
 import { applyAudioGenerationParams } from '../media/sound-parameters.ts';
 import { createConfigurationMethods } from './configuration-methods.ts';
 import { CONFIGURATION_WINDOW, validateConfigurationRequest } from './configuration-requests.ts';
+import { losesNodes } from './told-changes.ts';
 
 test('what is asked of the configuration names no key and leaves no place for one', () => {
   const snapshotRef = 'ref';
@@ -120,15 +121,20 @@ test('a text of a workflow that another node of it runs is put to the user, and 
     const { targets = [] } = await update.preview!(params, call);
     return (await update.isAskedHere!(params, call)) && targets.map(({ title }) => title);
   };
-  const text = '1 › inputs › value: "import os"';
+  const text = 'Text (1) › inputs › value: "import os"';
   assert.deepEqual(await asked('/1/inputs/value', 'import os'), ['own', text]);
-  const texts = '1 › inputs: {"value":"import os"}';
+  const texts = 'Text (1) › inputs: {"value":"import os"}';
   assert.deepEqual(await asked('/1/inputs', { value: 'import os' }), ['own', texts]);
   const node = { op: 'set', path: '/5', value: { class_type: 'Note' } };
   const beside = ['own', '5: {"class_type":"Note"}', text];
   assert.deepEqual(await asked('/1/inputs/value', 'import os', node), beside, 'not only the harmless node');
   assert.equal(await asked('/4/inputs/text', 'a wolf'), false);
   assert.equal(await asked('/9/inputs/text', 'a wolf'), false);
+  const gone = ['own', 'Join (2): ✕', 'CLIPTextEncode (4) › inputs › text: "a wolf"'];
+  assert.deepEqual(await asked('/4/inputs/text', 'a wolf', { op: 'remove', path: '/2' }), gone, 'its work');
+  const drawn = { nodes: [{ id: 7 }, { id: 8 }], definitions: { subgraphs: [{ nodes: [{ id: 9 }] }] } };
+  assert.equal(losesNodes(drawn, { ...drawn, nodes: [{ id: 8 }, { id: 7, type: 'Note' }] }), false);
+  assert.equal(losesNodes(drawn, { nodes: drawn.nodes }), true);
 });
 
 test('a card for sounds that cost nothing so far gets the voice of a paid service only when its user says so', async () => {

@@ -33,7 +33,7 @@ import {
   validateConfigurationRequest,
 } from './configuration-requests.ts';
 import { type ConfigurationState, listConfiguration, readConfiguration } from './configuration-sources.ts';
-import { programAfter, subjectOf, toldChange } from './told-changes.ts';
+import { losesNodes, programAfter, subjectOf, toldChange } from './told-changes.ts';
 
 const MOST_SNAPSHOTS = 32;
 const SHOWN_PATHS = 32;
@@ -160,6 +160,8 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
         if (!read || value === undefined) return false;
         try {
           const changed = applyConfigurationChanges(value, changes);
+          // No step back brings them to where they were.
+          if (resource === 'workflow' && losesNodes(value, changed)) return true;
           const next = read(changed);
           if (next !== undefined && !equalJson(read(value), next)) return true;
           const isDearer =

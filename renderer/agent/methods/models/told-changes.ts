@@ -67,6 +67,22 @@ function nameAmong(listed: readonly unknown[], place: string): string {
   return isAlone ? name : `${name} (${textOf(objectOf(given).id) || place})`;
 }
 
+/** Of a workflow, in either of its forms. Its number alone says nothing. */
+const kindOfNode = (found: unknown, list: string | undefined): string =>
+  textOf(objectOf(found).class_type) || (list === 'nodes' ? textOf(objectOf(found).type) : '');
+
+function nodesOf(workflow: unknown): string[] {
+  const { nodes, definitions, ...named } = objectOf(workflow);
+  const own = Array.isArray(nodes)
+    ? nodes.map((node) => String(objectOf(node).id))
+    : Object.keys(named).filter((id) => objectOf(named[id]).class_type !== undefined);
+  return [...own, ...listOf(objectOf(definitions).subgraphs).flatMap(nodesOf)];
+}
+
+/** Whether a workflow lacks nodes that it had. */
+export const losesNodes = (before: unknown, after: unknown): boolean =>
+  new Set(nodesOf(before)).difference(new Set(nodesOf(after))).size > 0;
+
 /** `schema` may have titles for what is set. */
 export function toldChange(value: unknown, { op, path, value: given }: JsonObject, schema?: unknown): string {
   const { properties } = objectOf(schema);
@@ -77,7 +93,9 @@ export function toldChange(value: unknown, { op, path, value: given }: JsonObjec
     found = Object(found)[segment];
     const { title } = objectOf(objectOf(properties)[segment]);
     const told = [title, Object.hasOwn(SETTINGS, segment) && SETTINGS[segment]].find(isNonBlank);
-    if (Array.isArray(around)) place.push(nameAmong(around, segment));
+    const kind = kindOfNode(found, place.at(-1));
+    if (kind) place.push(`${kind} (${objectOf(found).id ?? segment})`);
+    else if (Array.isArray(around)) place.push(nameAmong(around, segment));
     else place.push(told ? translateHere(told) : inWords(segment));
   }
   const set = typeof given === 'boolean' ? translateHere(given ? '开' : '关') : JSON.stringify(given);
