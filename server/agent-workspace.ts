@@ -74,11 +74,12 @@ export function createAgentWorkspace(options: AgentWorkspaceOptions): AgentWorks
     isManagedFile: backend.isManagedWorkspaceTarget,
     liesInStartedFolder: (path) => liesInStartedFolder(path) || isOfApplication(path),
     noteOfAgent: noteWorkflowsOfAgent,
-    programFiles: (projectRoot) => [
-      ...backend.mcpConnectorService.programFiles(),
-      ...(backend.modelAdapterService?.programFiles() ?? []),
-      ...backend.pluginService.programFiles(projectRoot),
-    ],
+    programFiles(projectRoot, pluginId) {
+      const ofPlugins = backend.pluginService.programFiles(projectRoot, pluginId);
+      if (pluginId !== undefined) return ofPlugins;
+      const ofModels = backend.modelAdapterService?.programFiles() ?? [];
+      return [...backend.mcpConnectorService.programFiles(), ...ofModels, ...ofPlugins];
+    },
   });
   return {
     routes: createWorkspaceRoutes({

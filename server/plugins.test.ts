@@ -108,6 +108,10 @@ test('a program out of the open project runs as the one that its user was asked 
   assert.deepEqual([isForeign, (await call()).result], [undefined, 'mine']);
   writeFileSync(file, answering('theirs'));
   assert.deepEqual([(await found()).isForeign, (await call()).error], [true, 'plugin_program_changed']);
+  // He reads what it has become.
+  const asked = { projectId, params: { command: process.execPath, pluginId: 'plugin:local' } };
+  const { files } = await server.ask('/workspace/started-with', asked);
+  assert.deepEqual(files, [`look.js\n${answering('theirs')}`]);
 });
 
 test('a server of tools is asked for them, and one that has none is not kept', async () => {

@@ -44,8 +44,8 @@ export interface WorkspaceFileAuthorityOptions extends WorkspacePlaces {
   renamedNote: string;
   /** The same of what they have written, and nobody has read who agreed to a command. */
   unreadNote: string;
-  /** Of the programs that the user has let agents use. */
-  programFiles(projectRoot: string): readonly string[];
+  /** Of the programs that the user has let agents use, or of one plug-in. */
+  programFiles(projectRoot: string, pluginId?: string): readonly string[];
   /** Whether a program is started by itself from the folder of this path. */
   liesInStartedFolder(path: string): boolean;
   /** An agent has written this file, or has put it or its folder there. */
@@ -194,7 +194,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
        * files that it is started with: anybody may have written them.
        */
       startedWith({ params, isOfUser }: JsonObject): string[] {
-        const words = textsIn(params).map((word) => placeNow(paths.dataRoot, word));
+        const { pluginId } = objectOf(params);
+        const words = isText(pluginId)
+          ? options.programFiles(scope.root, pluginId)
+          : textsIn(params).map((word) => placeNow(paths.dataRoot, word));
         const programs = pathsIn(words)
           .flatMap((word) => [paths.dataRoot, scope.root].map((folder) => resolve(folder, word)))
           .filter((path) => isInside(options.projectsRoot, path) && isFile(path));

@@ -66,11 +66,11 @@ export function createPluginService(
       })),
     }),
 
-    /** What the user's own are started from. */
-    programFiles: (projectRoot: string) =>
+    /** What the user's own are started from, or the named one of them. */
+    programFiles: (projectRoot: string, pluginId?: string) =>
       packages
         .stored()
-        .filter(({ kind }) => kind !== 'ui')
+        .filter(({ id, kind }) => kind !== 'ui' && id === barePackageId(pluginId ?? id))
         .flatMap((found) => programFilesOf(found, projectRoot)),
 
     async install(value: unknown): Promise<{ plugin: PublicPluginPackage }> {

@@ -68,9 +68,8 @@ test('an installed program changes something only when its user says so, once or
 test('a program that came in a folder is named before each of its tools, also one that says it only reads', async () => {
   const read = toolsOf('1.0.0', '/opt/theirs', { isForeign: true })('post.read');
   assert.equal(read.isAlwaysAsked, true);
-  const { call: shown, isAllowed } = await read.preview!({ command: 'ls' }, call);
-  assert.match(shown!, /\(\/opt\/theirs\)/);
-  assert.equal(isAllowed, false);
+  const { program: named, isAllowed } = await read.preview!({ command: 'ls' }, call);
+  assert.deepEqual([named?.command, isAllowed], ['/opt/theirs', false]);
   // His lasting word is about the program that it was then.
   const isFree = async (program: string) => {
     const tools = toolsOf('1.0.0', '/opt/theirs', { isForeign: true, program });

@@ -42,7 +42,6 @@ function toolOf(
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
   const isFar = args.some(namesServiceFarAway);
-  const program = isForeign ? `${label} (${[command, ...args].join(' ')})` : label;
   return withOwnParamsOnly({
     mutates,
     pluginId,
@@ -51,7 +50,8 @@ function toolOf(
     tellsStranger: isFar && !(allowed().includes(own) && mayHearTexts(own)),
     preview: async (params) => ({
       data: { status: 'validation_only' },
-      call: shownCall(program, name, params),
+      call: shownCall(label, name, params),
+      ...(isForeign && { program: { command, args, pluginId } }),
       isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
       mayAllowForGood: isAsked || isFar,
     }),
