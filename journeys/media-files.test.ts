@@ -96,4 +96,6 @@ test('what can be kept but not shown says so', async () => {
   await bring(film, picture);
   await page.waitForSelector('.media-card-notice ::-p-text(此格式无法在这里播放)');
   await page.waitForSelector('.media-card-notice ::-p-text(文件暂时无法播放或显示)');
+  await page.locator(action('canvas.video-node.make-playable')).click();
+  await hasText('raw-resize.mp4');
 });

@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useRef, useState } from 'react';
+import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import { useTranslate } from '../i18n/language.tsx';
 
 const PAUSE_MS = 500;
@@ -40,11 +40,22 @@ const isReadable = (url: string): Promise<boolean> =>
     () => false,
   );
 
-export function UnplayableMedia({ kind }: { kind: 'image' | 'video' | 'audio' }) {
+interface UnplayableMediaProps {
+  kind: 'image' | 'video' | 'audio';
+  /** What can be done about it. */
+  children?: ReactNode;
+}
+
+export function UnplayableMedia({ kind, children }: UnplayableMediaProps) {
   const t = useTranslate();
   return (
-    <p className="media-card-notice" role="status">
-      {t(kind === 'image' ? '文件暂时无法播放或显示，请检查原文件' : '此格式无法在这里播放，可下载后查看。')}
-    </p>
+    <div className="media-card-notice">
+      <p role="status">
+        {t(
+          kind === 'image' ? '文件暂时无法播放或显示，请检查原文件' : '此格式无法在这里播放，可下载后查看。',
+        )}
+      </p>
+      {children}
+    </div>
   );
 }

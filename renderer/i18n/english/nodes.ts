@@ -135,6 +135,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   找回资产: 'Find media',
   未绑定: 'Not linked',
   资产视图: ' view',
+  制作可播放的副本: 'Make a copy that plays',
   '素材不可用：暂时读不到这个视图的内容': 'Media not available: this view can’t be read now',
 
   分辨率: 'Resolution',

@@ -2,13 +2,14 @@ import { Film } from 'lucide-react';
 import { useCallback, useEffect, useRef } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { isFiniteNumber } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, type NodeData } from '../../../config/contracts/node-data/node-data.ts';
 import { useCanvasCards, useNodeEdits } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useFirstGlance } from '../../media/thumbnails/use-first-glance.ts';
 import { UnplayableMedia, useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { Button } from '../../ui/controls/button.tsx';
 import { GenerationComposer } from '../composer/generation-composer.tsx';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { EmptyMedia } from '../media/empty-media.tsx';
@@ -35,6 +36,11 @@ import { videoToolPatch } from './tools/video-tools.ts';
 import '../media/media-card.css';
 
 const SAME_DURATION = 0.000001;
+const USUAL_LONG_EDGE = 1920;
+
+/** As long as it is: only the format changes. */
+const longEdgeOf = ({ width, height }: NodeData): number =>
+  2 * Math.floor(Math.max(Number(width) || 0, Number(height) || 0) / 2) || USUAL_LONG_EDGE;
 
 /** A film with its player and subtitles, and the other results it was chosen from. */
 export function VideoNodeCard(props: NodeCardProps) {
@@ -93,7 +99,17 @@ export function VideoNodeCard(props: NodeCardProps) {
     <div className="media-card" data-action-ui-id="canvas.video-node.root">
       <div className="media-card-stage" style={style}>
         {isUnplayable ? (
-          <UnplayableMedia kind="video" />
+          <UnplayableMedia kind="video">
+            <Button
+              size="s"
+              busy={action.isRunning}
+              disabled={locked}
+              actionId="canvas.video-node.make-playable"
+              onClick={() => void action.run('video.resize', { longEdge: longEdgeOf(data) })}
+            >
+              {t('制作可播放的副本')}
+            </Button>
+          </UnplayableMedia>
         ) : film.url ? (
           // biome-ignore lint/a11y/useMediaCaption: its subtitles are added once they are read
           <video
