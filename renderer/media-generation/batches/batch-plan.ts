@@ -2,12 +2,17 @@
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failure, finding } from '../../../config/contracts/failure.ts';
-import { isSameText, objectOf } from '../../../config/contracts/json-values.ts';
+import { isFiniteNumber, isSameText, objectOf } from '../../../config/contracts/json-values.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { isPaidRoute, type MediaRoute } from '../../../config/contracts/models/media-routes.ts';
 import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import { translateHere } from '../../i18n/translate.ts';
-import { nodeOwnMediaRoute, resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
+import { wishedLength } from '../../model-routes/capabilities/wished-length.ts';
+import {
+  mediaKindOfNode,
+  nodeOwnMediaRoute,
+  resolveNodeMediaRoute,
+} from '../../model-routes/media-routes.ts';
 import type { ChoiceOptions } from '../../ui/notices/alerts.ts';
 import type { ShotLength } from '../clips/shot-length.ts';
 import { hasNodeMedia } from './plan-video-queue.ts';
@@ -59,7 +64,13 @@ export async function planBatch(
   const orderOf = async (node: CanvasNode): Promise<Said> => {
     const model = routeOf(node)?.modelId ?? '';
     const length = await lengthOf?.(node);
-    if (!length) return model;
+    if (!length) {
+      // By the second, a film or a song may cost a hundred times as much.
+      const seconds = mediaKindOfNode(node) === 'image' ? undefined : wishedLength(dataOf(node));
+      return isFiniteNumber(seconds) && seconds > 0
+        ? finding('clip_order_length', { model, seconds })
+        : model;
+    }
     const { wished, seconds, lengths } = length;
     if (wished === seconds) return finding('clip_order_length', { model, seconds });
     return finding('clip_order_other_length', { model, seconds, wished, lengths });

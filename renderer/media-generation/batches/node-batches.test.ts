@@ -142,4 +142,11 @@ test('what is missing is made at once; finished cards and several paid orders ar
       ['c', false],
     ],
   );
+  // Who has got a group from somebody reads how long its songs would be.
+  const song = { ...card('song', { mediaRoute: CLOUD, duration: 300 }), type: 'audio' } as CanvasNode;
+  await plan(song, card('film', { mediaRoute: CLOUD, duration: 0 }));
+  assert.deepEqual(
+    asked.at(-1)!.choices.map(({ note }) => note),
+    [finding('clip_order_length', { model: 'gen4_turbo', seconds: 300 }), 'gen4_turbo'],
+  );
 });
