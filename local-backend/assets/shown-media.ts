@@ -105,7 +105,7 @@ const byFfmpeg = (extension: string, ...args: string[]): Recipe => ({
     );
     // Of a picture that it doesn't know it writes a black one.
     const isWhole = exit.code === 0 && !endedBy && (extension !== '.png' || stderr === '');
-    if (!isWhole) throw new Error('media_not_made_anew', { cause: exit.error ?? stderr });
+    if (!isWhole) throw new Error('nothing whole was written', { cause: exit.error ?? stderr });
   },
 });
 
