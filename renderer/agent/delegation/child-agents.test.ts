@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { type ChildHandle, createChildAgents } from './child-agents.ts';
+import { showChild } from './shown-children.ts';
 
 const owner = { projectId: 'film', threadKey: 'chat' };
 const work = { role: 'Reader', goal: 'Look' };
@@ -51,4 +53,21 @@ test('a conversation has four helpers at work at most, and the next once one is 
   resolve('Done');
   await children.wait(owner, started[0]!.id, undefined);
   assert.equal(children.delegate(owner, work, () => go).status, 'running');
+});
+
+test('why a helper has stopped is told in a sentence', () => {
+  const told: string[] = [];
+  const conversation = {
+    state: { getState: () => ({ conversation: { messages: [] } }) },
+    appendMessage: ({ text }: { text: string }) => void told.push(text),
+  } as unknown as AgentConversationStore;
+  const child = { id: 'one', owner: { projectId: 'film', threadKey: 'chat' }, role: 'Reader', goal: 'Read' };
+  for (const text of ['AGENT_ROLE_STEP_LIMIT', 'The model is busy.']) {
+    const events = [{ type: 'failed', text, sequence: 1, at: 1 }];
+    showChild(conversation, { ...child, status: 'failed', events });
+  }
+  assert.deepEqual(told, [
+    '这个请求的步骤已用完。已完成的操作会保留，可以发送消息继续。',
+    'The model is busy.',
+  ]);
 });

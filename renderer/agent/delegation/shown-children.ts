@@ -1,6 +1,7 @@
 // Helpers at work are seen in the conversation that has sent for them.
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { toolLabel } from '../../../config/contracts/agents/tool-words.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import type { AgentConversationStore } from '../conversations/conversation-store.ts';
 import { MESSAGE_SCHEMA } from '../conversations/stored-message.ts';
@@ -18,7 +19,7 @@ const STATUSES: Readonly<Record<ChildStatus, AgentChatMessage['status']>> = {
 
 function textOf({ role, goal, status, events }: ChildAgentSnapshot): string {
   const last = events.findLast(({ type, text }) => text && type !== 'tool')?.text;
-  if (last) return last.slice(0, MAX_TEXT);
+  if (last) return (status === 'failed' ? translateHere(failureOf(last)) : last).slice(0, MAX_TEXT);
   if (status === 'running') return translateHere('{role}正在处理：{goal}', { role, goal });
   return translateHere(status === 'completed' ? '{role}已完成' : '{role}已停止', { role });
 }
