@@ -43,8 +43,12 @@ type Graph = Partial<Pick<CanvasDocument, 'nodes' | 'edges'>>;
 /** The members of a node's data that only say which tool panel is open. */
 export const EDITOR_PRESENTATION_FIELDS = ['editorTool', 'editorRecipeActionId'] as const;
 
-/** Edges are matched by id alone: one that keeps its id is never part of the delta. */
-export function buildCanvasDelta(before: Graph, after: Graph): CanvasDelta {
+/** A copy of its own, for who hands it on. */
+export const buildCanvasDelta = (before: Graph, after: Graph): CanvasDelta =>
+  Object.freeze(clone(canvasChanges(before, after)));
+
+/** With the cards and edges of the documents themselves. Edges are matched by id alone: one that keeps its id is none of the changes. */
+export function canvasChanges(before: Graph, after: Graph): CanvasDelta {
   const [oldNodes, newNodes] = withoutSharedEnds(before.nodes ?? [], after.nodes ?? []);
   const [nodesBefore, nodesAfter] = [byId(oldNodes), byId(newNodes)];
   const isSameGraph = before.edges === after.edges;
@@ -53,13 +57,13 @@ export function buildCanvasDelta(before: Graph, after: Graph): CanvasDelta {
     const old = nodesBefore.get(node.id);
     return old !== undefined && !hasSameText(old, node);
   });
-  return Object.freeze({
-    addedNodes: clone(missingIn(nodesBefore, nodesAfter)),
-    updatedNodes: clone(updated),
+  return {
+    addedNodes: missingIn(nodesBefore, nodesAfter),
+    updatedNodes: updated,
     removedNodeIds: missingIn(nodesAfter, nodesBefore).map(({ id }) => id),
-    addedEdges: clone(missingIn(edgesBefore, edgesAfter)),
+    addedEdges: missingIn(edgesBefore, edgesAfter),
     removedEdgeIds: missingIn(edgesAfter, edgesBefore).map(({ id }) => id),
-  });
+  };
 }
 
 function hasPresentationFieldChange(
@@ -174,9 +178,21 @@ function missingIn<T extends { id: string }>(there: Map<string, unknown>, here: 
   return [...here.values()].filter(({ id }) => !there.has(id));
 }
 
+/** Whether both have the same JSON, without writing it: of a card that was moved, its texts are the same objects. */
 function hasSameText(left: unknown, right: unknown): boolean {
-  return left === right || JSON.stringify(left) === JSON.stringify(right);
+  if (left === right) return true;
+  if (!isObject(left) || !isObject(right)) return JSON.stringify(left) === JSON.stringify(right);
+  const [mine, others] = [left, right].map(writtenMembers) as [Member[], Member[]];
+  return (
+    mine.length === others.length &&
+    mine.every(([name, value], at) => name === others[at]![0] && hasSameText(value, others[at]![1]))
+  );
 }
+
+type Member = [name: string, value: unknown];
+
+const writtenMembers = (value: JsonObject): Member[] =>
+  Object.entries(value).filter(([, member]) => member !== undefined);
 
 function withoutPresentation(data: unknown): unknown {
   if (!isObject(data)) return data;

@@ -2,8 +2,8 @@
 import { projectLastingDocument } from '../../../config/canvas-model/document/canonical-document.ts';
 import { patchWithoutValidation } from '../../../config/canvas-model/document/canonical-patch.ts';
 import {
-  buildCanvasDelta,
   type CanvasDelta,
+  canvasChanges,
   isPresentationOnlyNodeUpdate,
   sameDocumentOutsideNodes,
   withoutSharedEnds,
@@ -153,7 +153,7 @@ export function canonicalPatch(store: ProjectStore, request: CanonicalPatchReque
     transact(store, {
       ...write,
       document,
-      transientPresentation: changesPresentationOnly(before, document, buildCanvasDelta(before, document)),
+      transientPresentation: changesPresentationOnly(before, document, canvasChanges(before, document)),
       textDocumentWrites: writesForNewTexts(store, before, document, changedNodes(before, document)),
     }),
   );

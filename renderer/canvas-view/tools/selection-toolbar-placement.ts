@@ -44,8 +44,15 @@ function placeToolbar(
   engine: CanvasEngine | undefined,
 ): void {
   const frame = container.getBoundingClientRect();
+  // A few dozen cards are elements, while thousands may be chosen.
+  const cards = new Map(
+    [...container.querySelectorAll<HTMLElement>('.native-canvas-active[data-node-id]')].map((card) => [
+      card.dataset.nodeId,
+      card,
+    ]),
+  );
   const boxes = nodeIds.flatMap((id): Edges[] => {
-    const card = container.querySelector(`.native-canvas-active[data-node-id="${CSS.escape(id)}"]`);
+    const card = cards.get(id);
     if (!card) return drawnCard(engine, id);
     // Among others a group may be one of those on top.
     const hasLabel = id === labelNodeId || nodeIds.length > 1;
