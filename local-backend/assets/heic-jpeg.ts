@@ -3,8 +3,9 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { runCaptured } from '../processes/captured-run.ts';
 import { resolveMediaBinary } from '../processes/media-binaries.ts';
-import { cropped, type HeicPhoto, heicPhotoIn } from './heic-photo.ts';
+import { type ColorMarks, cropped, type HeicPhoto, heicPhotoIn } from './heic-photo.ts';
 import { uprightNotes } from './photo-turn.ts';
+import { lightOnScreen, PHONE_COLORS_ON_SCREEN } from './screen-light.ts';
 
 const TIMEOUT_MS = 3 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
@@ -12,6 +13,9 @@ const MAX_OUTPUT_BYTES = 1024 ** 2;
 const LONGEST_PART = 0xffff - 2;
 /** By the numbers that films have for the ways in which colours are written. */
 const MATRICES: Readonly<Record<number, string>> = { 1: 'bt709', 5: 'bt601', 6: 'bt601', 9: 'bt2020' };
+
+const TRANSFERS: Readonly<Record<number, string>> = { 16: 'smpte2084', 18: 'arib-std-b67' };
+const OF_PHONES = 12;
 
 /** Works in a folder of the caller's. */
 export async function writeJpegOfHeic(source: string, output: string, folder: string): Promise<void> {
@@ -28,11 +32,13 @@ async function drawn(photo: HeicPhoto, folder: string): Promise<Buffer> {
   await writeFile(film, photo.film);
   const matrix = marks && MATRICES[marks.matrix];
   const given = matrix ? `in_color_matrix=${matrix}:in_range=${marks.isFullRange ? 'pc' : 'tv'}:` : '';
+  const onScreen = photo.profile ? undefined : colorsOnScreen(marks);
   const picture = [
     ...(columns * rows > 1 ? [`tile=${columns}x${rows}`] : []),
     cropped(width, height),
     ...shown,
-    `scale=${given}out_color_matrix=bt601:out_range=pc`,
+    ...(onScreen ? [`scale=${given}out_range=pc`, onScreen] : []),
+    `scale=${onScreen ? '' : given}out_color_matrix=bt601:out_range=pc`,
     'format=yuvj420p|yuvj422p|yuvj444p',
   ];
   const graph = `[0:v]split[tiles][each];[tiles]${picture.join(',')}[photo];[each]scale=16:16[counted]`;
@@ -49,6 +55,12 @@ async function drawn(photo: HeicPhoto, folder: string): Promise<Buffer> {
   const count = stdout.toString('latin1').match(/^\d/gm)?.length;
   if (exit.code !== 0 || endedBy || count !== columns * rows) throw unreadable(exit.error ?? stderr);
   return readFile(output);
+}
+
+/** Nothing for the usual ones. */
+function colorsOnScreen(marks: ColorMarks | undefined): string | undefined {
+  const light = lightOnScreen(TRANSFERS[marks?.transfer ?? 0]);
+  return light ?? (marks?.primaries === OF_PHONES ? PHONE_COLORS_ON_SCREEN : undefined);
 }
 
 /** It is upright now, whatever the camera noted. */

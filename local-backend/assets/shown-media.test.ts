@@ -43,6 +43,28 @@ test('a phone’s photo becomes a picture that pages can draw, and looks the sam
   for (const part of ['\x01\x02', '\x02\x02']) assert.ok(stored.includes(`ICC_PROFILE\0${part}`));
 });
 
+test('a photo with more colours or more light than a screen has looks as it should on one', async (t) => {
+  const { folder } = createTestMedia(t);
+  const cases = [
+    // The red of a screen, in the colours of a phone.
+    ['0xea3323', [12, 13, 6], /^f00$/],
+    // White paper, beside which much more light may be.
+    ['0x949494', [9, 16, 9], /^(b[a-e]){3}$/],
+  ] as const;
+  for (const [color, marks, expected] of cases) {
+    const photo = join(folder, `${color}.heic`);
+    writePhonePhoto(photo, ['-f', 'lavfi', '-i', `color=${color}`], {
+      width: 64,
+      height: 64,
+      tile: 64,
+      marks,
+    });
+    const { path } = (await shownMedium(photo))!;
+    const [shown] = colorsOf(path);
+    assert.match(shown!, expected);
+  }
+});
+
 test('what other devices bring becomes what pages show and play; what they know stays as it is', async (t) => {
   const media = createTestMedia(t);
   const [sound, film] = [['-f', 'lavfi', '-i', 'sine=d=1'], media.film('film.mp4')];

@@ -10,6 +10,8 @@ export interface PhonePhoto {
   /** The longer side of a tile; 512 where nothing is said. */
   tile?: number;
   profile?: Buffer;
+  /** Its colours by the numbers that films have for them: primaries, transfer and matrix. */
+  marks?: readonly number[];
   /** Of the camera, in the form of a TIFF file. */
   notes?: Buffer;
   /** How bright and which colours: what ffmpeg's encoder is told. */
@@ -34,15 +36,18 @@ const SHOWN = [19, 20, 21];
 
 /** Writes what ffmpeg's `input` shows. */
 export function writePhonePhoto(path: string, input: readonly string[], photo: PhonePhoto): void {
-  const { width, height, turns = 0, tile = 512, profile, notes, encoding = [] } = photo;
+  const { width, height, turns = 0, tile = 512, marks, notes, encoding = [] } = photo;
+  const colors = marks
+    ? Buffer.concat([Buffer.from('nclx'), ...marks.map((mark) => number(mark, 2)), number(128, 1)])
+    : photo.profile && Buffer.concat([Buffer.from('prof'), photo.profile]);
   const [columns, rows] = [width, height].map((side) => Math.ceil(side / tile)) as [number, number];
   const tiles = `scale=${width}:${height},pad=${columns * tile}:${rows * tile},untile=${columns}x${rows}`;
   const still = ['-x265-params', 'log-level=none:keyint=1:range=full:colormatrix=smpte170m:repeat-headers=1'];
   const form = ['-pix_fmt', 'yuv420p', ...still, ...encoding, '-f', 'hevc', 'pipe:1'];
-  const colors = 'scale=out_range=pc:out_color_matrix=bt601';
+  const numbers = 'scale=out_range=pc:out_color_matrix=bt601';
   const film = execFileSync(
     'ffmpeg',
-    ['-v', 'error', ...input, '-frames:v', String(columns * rows), '-vf', `${tiles},${colors}`, ...form],
+    ['-v', 'error', ...input, '-frames:v', String(columns * rows), '-vf', `${tiles},${numbers}`, ...form],
     { maxBuffer: 2 ** 30 },
   );
   const parts = film
@@ -71,7 +76,7 @@ export function writePhonePhoto(path: string, input: readonly string[], photo: P
       content: Buffer.concat([number(picture.length), picture]),
       properties: [1, 2],
     })),
-    { kind: 'grid', content: grid, properties: [3, 4, ...(profile ? [5] : [])] },
+    { kind: 'grid', content: grid, properties: [3, 4, ...(colors ? [5] : [])] },
     ...(notes ? [{ kind: 'Exif', content: Buffer.concat([number(0), notes]), properties: [] }] : []),
   ];
   const sizeOf = (wide: number, high: number) => versioned('ispe', 0, number(wide), number(high));
@@ -80,7 +85,7 @@ export function writePhonePhoto(path: string, input: readonly string[], photo: P
     sizeOf(tile, tile),
     sizeOf(width, height),
     box('irot', number(turns, 1)),
-    ...(profile ? [box('colr', Buffer.from('prof'), profile)] : []),
+    ...(colors ? [box('colr', colors)] : []),
   ];
   const start = box('ftyp', Buffer.from('heic\0\0\0\0mif1heic'));
   const metaWith = (offset: number) => {

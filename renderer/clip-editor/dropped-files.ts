@@ -49,7 +49,7 @@ export const replaceByFile = (studio: Studio, clipId: string, file: File): Promi
 
 function refuse({ notice }: Studio, { name }: File, error: unknown): void {
   console.warn(`[clip-editor] ${name} can't be taken`, error);
-  notice.setState({ text: '这个文件不能播放，没有加入。' }, true);
+  notice.setState({ text: '这个文件不能在这里播放，没有加入。先放到画布上，再从那里加入。' }, true);
 }
 
 export function useDroppedFiles(studio: Studio) {

@@ -2,6 +2,7 @@
 // is written without a word as they think right.
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { ProbeReport } from '../../assets/probe-report.ts';
+import { lightOnScreen } from '../../assets/screen-light.ts';
 
 const marks = (transfer: string): string => `colorspace=bt709:color_primaries=bt709:color_trc=${transfer}`;
 const BT709 = marks('bt709');
@@ -30,8 +31,8 @@ export const COLOR_ENTRIES = 'codec_type,codec_name,height,color_range,color_spa
 /** The first filters wherever a film is read, so that its colours are those that people see. */
 export function shownColors(report: FilmReport): readonly string[] {
   const film = pictureOf(report);
-  const toLight = LIGHT.get(film.color_transfer);
-  if (toLight) return [onScreen(toLight)];
+  const onScreen = lightOnScreen(film.color_transfer);
+  if (onScreen) return [`${onScreen},${WRITTEN_COLORS}`];
   if (!isMarked(film)) return isHigh(film) ? [`setparams=${BT709}`] : [];
   // What its container says of such a film doesn't reach the filters: browsers record the whole range.
   if (film.codec_name !== 'vp8') return [];
@@ -62,44 +63,3 @@ const pictureOf = (report: FilmReport): JsonObject =>
   objectOf(listOf(report?.raw.streams).find((stream) => objectOf(stream).codec_type === 'video'));
 const isMarked = ({ color_space: space }: JsonObject): boolean => (textOf(space) || 'unknown') !== 'unknown';
 const isHigh = ({ height }: JsonObject): boolean => Number(height) >= HIGH_DEFINITION;
-
-/** How bright white paper is in a film with high dynamic range, in candelas per square metre. */
-const PAPER = 203;
-
-/** From the numbers of such a film to light, where paper is 1; and the brightest that it may hold. */
-const LIGHT: ReadonlyMap<unknown, { light: string; brightest: number }> = new Map([
-  [
-    'smpte2084',
-    {
-      light: [
-        'st(0,pow(val/maxval,1/78.84375))',
-        `10000/${PAPER}*pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)`,
-      ].join(';'),
-      brightest: 10_000 / PAPER,
-    },
-  ],
-  [
-    'arib-std-b67',
-    {
-      light: [
-        'st(0,val/maxval)',
-        'st(0,if(lte(ld(0),0.5),ld(0)*ld(0)/3,(exp((ld(0)-0.55991073)/0.17883277)+0.28466892)/12))',
-        `1000/${PAPER}*pow(ld(0),1.2)`,
-      ].join(';'),
-      brightest: 1000 / PAPER,
-    },
-  ],
-]);
-
-/**
- * What is brighter than the screen comes down on a curve, so that light still differs from light. Only filters that every
- * ffmpeg has take part.
- */
-function onScreen({ light, brightest }: { light: string; brightest: number }): string {
-  const curve = `st(1,${light});maxval*ld(1)*(1+ld(1)/${(brightest ** 2).toFixed(3)})/(1+ld(1))`;
-  const display = 'st(0,val/maxval);maxval*if(lt(ld(0),0.0031308),12.92*ld(0),1.055*pow(ld(0),1/2.4)-0.055)';
-  const each = (expression: string) => `lutrgb=r='${expression}':g='${expression}':b='${expression}'`;
-  // From the wide colours of BT.2020 to those of the screen.
-  const narrowed = [1.6605, -0.5876, -0.0728, 0, -0.1246, 1.1329, -0.0083, 0, -0.0182, -0.1006, 1.1187];
-  return `format=gbrp16,${each(curve)},colorchannelmixer=${narrowed.join(':')},${each(display)},${WRITTEN_COLORS}`;
-}

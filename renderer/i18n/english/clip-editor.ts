@@ -13,7 +13,8 @@ export const CLIP_EDITOR_ENGLISH: Readonly<Record<string, string>> = {
   上一个剪辑点: 'Previous cut',
   下一个剪辑点: 'Next cut',
   标题文字: 'Text of the title',
-  '这个文件不能播放，没有加入。': 'This file can’t be played, so it was not added.',
+  '这个文件不能在这里播放，没有加入。先放到画布上，再从那里加入。':
+    'This file can’t be played here, so it was not added. Put it on the canvas first, then add it from there.',
   '叠化需要同一轨道上的两个片段。': 'A crossfade needs two clips on one track.',
 
   视频轨道: 'Track for pictures',
