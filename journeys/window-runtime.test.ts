@@ -95,19 +95,19 @@ test('long bytes arrive in their turn, also where the page can be lent no file',
   const { page } = window;
   await page.evaluate(`{
     got = [];
-    localBackend.on('long', ({ name, bytes }) => got.push([name, bytes?.length, bytes?.at(-1)]));
+    localBackend.on('long', ({ name, bytes, text }) => got.push([name, bytes?.length, bytes?.at(-1), text?.length]));
   }`);
   const lent = join(setup.folder, 'user-data', 'chromium', 'lent');
   const long = (last: number) => new Uint8Array(3_000_000).fill(last);
   for (const round of [1, 2]) {
-    page.send('long', { name: 'first', bytes: long(round) });
+    page.send('long', { name: 'first', bytes: long(round), text: '文'.repeat(2_000_000) });
     page.send('long', { name: 'second', bytes: new Uint8Array([round]) });
     page.send('long', { name: 'third' });
     await until(async () => (await page.evaluate('got.length')) === 3, 'all of them');
     assert.deepEqual(await page.evaluate('got.splice(0)'), [
-      ['first', 3_000_000, round],
-      ['second', 1, round],
-      ['third', null, null],
+      ['first', 3_000_000, round, 2_000_000],
+      ['second', 1, round, null],
+      ['third', null, null, null],
     ]);
     if (round === 1) await until(() => readdirSync(lent).length === 0, 'the file to be gone');
     // Nothing can be written there any more.

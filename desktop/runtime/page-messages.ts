@@ -53,6 +53,9 @@ export interface PageMessages {
   forget(): void;
 }
 
+/** From here on a text is lent as a file, too. */
+const LONG_TEXT = 1 << 20;
+
 interface TopDocument {
   context: number;
   origin: string;
@@ -117,8 +120,9 @@ export function createPageMessages(
     key: number | string,
     { text, long }: EncodedText,
   ) {
-    const ids = long.map((bytes) => lendBytes(context, bytes));
-    tell(context, 'deliver', kind, key, tellParts(context, text), ids);
+    const isLong = text.length > LONG_TEXT;
+    const ids = [...long, ...(isLong ? [Buffer.from(text)] : [])].map((bytes) => lendBytes(context, bytes));
+    tell(context, 'deliver', kind, key, isLong ? '' : tellParts(context, text), ids);
   }
 
   /** The page is told of them at once, and has them soon after. */

@@ -45,7 +45,10 @@ export interface ToldError {
 export interface PageReceiver {
   /** A piece of the next delivery's text. */
   part(text: string): void;
-  /** With the ids of the long bytes that belong to it. Each delivery waits for those before it. */
+  /**
+   * With the ids of the long bytes that belong to it; without a text, that is the last of them. Each delivery waits for those
+   * before it.
+   */
   deliver(
     kind: 'answer' | 'error' | 'event',
     key: number | string,
@@ -173,7 +176,7 @@ function runInPage(
       const own: Promise<void> = Promise.all([Promise.all(ids.map(lentBytes)), late])
         .then(([long]) => {
           if (late === own) late = undefined;
-          arrive(kind, key, wire.decode(text, long));
+          arrive(kind, key, wire.decode(text || new TextDecoder().decode(long.at(-1)), long));
         })
         .catch(reportError);
       late = own;
