@@ -8,7 +8,7 @@ import { testBackend } from '../../backend/test-backend.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
 import { createSettingsController } from '../settings-controller.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
-import { KNOWN_SERVICES, withServiceName } from './provider-editor.ts';
+import { hasUsualAddress, KNOWN_SERVICES, withServiceName } from './provider-editor.ts';
 
 const provider = (id: string, more: Partial<AgentProviderPublic> = {}): AgentProviderPublic => ({
   id,
@@ -116,6 +116,19 @@ test('whoever knows only the name of his service and has its key chooses one of 
   models.selectProviderModel('one');
   await models.save();
   assert.equal(sent[0]?.model, 'one');
+});
+
+test('whoever pastes a key sees where it goes, unless that is the known address of the service', async () => {
+  const [{ label, baseUrl }] = KNOWN_SERVICES as [(typeof KNOWN_SERVICES)[0]];
+  const { models, editor } = await setUp();
+  models.addCloudProvider();
+  models.edit((form) => withServiceName(form, label));
+  assert.equal(hasUsualAddress(editor(), ''), true);
+  // An agent may have added it, as a page has told it to.
+  models.editCloudProvider('gw');
+  models.edit((form) => ({ ...form, cloudModelDisplayName: label }));
+  const at = (address: string) => hasUsualAddress(editor(), address);
+  assert.deepEqual([at(editor().cloudBaseUrl), at(baseUrl)], [false, true]);
 });
 
 test('whoever pastes the key of a known service is done', async () => {

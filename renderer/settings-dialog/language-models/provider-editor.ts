@@ -66,6 +66,19 @@ export const KNOWN_SERVICES: readonly KnownService[] = languageModelServices.ser
 export const knownService = ({ cloudBaseUrl }: ProviderEditor): KnownService | undefined =>
   KNOWN_SERVICES.find(({ baseUrl }) => baseUrl === cloudBaseUrl);
 
+/**
+ * Whose address nobody has to see before he hands over his key: that of a known service, and no other one under its name.
+ * `first` is what stood there when the form opened, so that the field stays where it is while somebody writes in it.
+ */
+export function hasUsualAddress(
+  { editingProviderKind, cloudModelDisplayName: name }: ProviderEditor,
+  first: string,
+): boolean {
+  if (editingProviderKind === 'local-http') return false;
+  const service = KNOWN_SERVICES.find(({ label }) => label === name);
+  return first === '' ? name === '' || service !== undefined : service?.baseUrl === first;
+}
+
 /** The model that nobody has to choose; empty where he has to. */
 export function usualModel(editor: ProviderEditor, listed: readonly string[]): string {
   if (listed.length === 1) return listed[0]!;

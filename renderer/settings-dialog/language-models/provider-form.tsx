@@ -11,7 +11,13 @@ import { SettingsCheckbox, SettingsSwitch } from '../../ui/controls/switch.tsx';
 import { SettingsFeedback } from '../settings-context.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import type { LanguageModels } from './language-models.ts';
-import { KNOWN_SERVICES, type ModelForm, type ProviderEditor, withServiceName } from './provider-editor.ts';
+import {
+  hasUsualAddress,
+  KNOWN_SERVICES,
+  type ModelForm,
+  type ProviderEditor,
+  withServiceName,
+} from './provider-editor.ts';
 
 /** As services call them; others have names of their own. */
 const EFFORTS: Readonly<Record<string, string>> = {
@@ -128,9 +134,8 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
     </SettingsRow>
   );
   const isLocal = editor.editingProviderKind === 'local-http';
-  // By its name: it stays where it is while somebody writes another address.
-  const name = editor.cloudModelDisplayName;
-  const isKnown = !isLocal && (name === '' || KNOWN_SERVICES.some(({ label }) => label === name));
+  const [firstAddress] = useState(editor.cloudBaseUrl);
+  const isKnown = hasUsualAddress(editor, firstAddress);
   const address = text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://');
   return (
     <>
