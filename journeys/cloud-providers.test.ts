@@ -252,6 +252,8 @@ async function layOutPictures(): Promise<void> {
     );
     await chooser.accept([media.picture(`${id}.png`, `color=${colour}:s=64x64`)]);
     await page.waitForSelector(`${card(id)} img`);
+    // What can be written about it covers the card below.
+    await page.keyboard.press('Escape');
   }
 }
 
