@@ -38,8 +38,9 @@ export async function toBase64(content: Blob | string): Promise<string> {
   return btoa(binary);
 }
 
-export const blobFromBase64 = (base64: string, mimeType = 'audio/wav'): Blob => {
-  // An older phone has nothing else.
-  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
-  return new Blob([bytes], { type: mimeType });
-};
+export function blobFromBase64(base64: string, mimeType = 'audio/wav'): Blob {
+  const type = { type: mimeType };
+  if ('toBase64' in Uint8Array.prototype) return new Blob([Uint8Array.fromBase64(base64)], type);
+  // On an older phone, where a large file holds up the page for a while.
+  return new Blob([Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))], type);
+}

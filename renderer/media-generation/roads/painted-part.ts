@@ -30,7 +30,7 @@ const EXTENDS = 'image.outpaint';
 /** Of the longer side. Services paint no larger ones. */
 const MOST_SENT = 1536;
 /** What is marked needs no more. */
-const MOST_MARKED = 2048;
+const MOST_MARKED = 1024;
 /** Of the longer side of what is sent. */
 const OUTLINE = 0.006;
 /** Of the longer side of the picture: how soft the edge is between what was there and what is new. */
@@ -131,7 +131,8 @@ function promptOf(actionId: string, words: string): string {
 
 function sheetOf({ width, height }: Size) {
   const sheet = new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
-  const pen = sheet.getContext('2d')!;
+  // It is read back each time, which a graphics card is slow at.
+  const pen = sheet.getContext('2d', { willReadFrequently: true })!;
   pen.imageSmoothingQuality = 'high';
   return { sheet, pen };
 }
@@ -205,7 +206,7 @@ function widen({ sheet, pen }: Sheet, reach: number): void {
   before.pen.drawImage(sheet, 0, 0);
   for (let step = 0; step < DIRECTIONS; step += 1) {
     const angle = (2 * Math.PI * step) / DIRECTIONS;
-    pen.drawImage(before.sheet, reach * Math.cos(angle), reach * Math.sin(angle));
+    pen.drawImage(before.sheet, Math.round(reach * Math.cos(angle)), Math.round(reach * Math.sin(angle)));
   }
 }
 
