@@ -190,8 +190,8 @@ function OpenThread({ service, chosen, nameOf, isKnown, isLeft, onFork }: OpenTh
               title="还没有可用的语言模型"
               description="添加一个云端服务或本机模型后，就可以在这里与 Agent 对话。"
               action={
-                <Button look="primary" onClick={openLanguageModels}>
-                  {t('打开语言模型设置')}
+                <Button look="primary" onClick={() => openLanguageModels('cloud')}>
+                  {t('添加语言模型')}
                 </Button>
               }
             />

@@ -59,6 +59,7 @@ export interface SettingsState {
   activeCategory: SettingsSectionId;
   mediaKind: string;
   mediaSource: SettingsOpening['mediaSource'];
+  languageSource: SettingsOpening['languageSource'];
   draft: SettingsDraft;
   feedback: Partial<Record<FeedbackLine, Feedback>>;
   /** Of what was changed since the dialog opened. */
@@ -148,12 +149,13 @@ const isOneOf = <Key extends string>(keys: readonly Key[], key: string): key is 
 
 export function createSettingsController(
   { appearance, application, backend, projectMemory, onClose }: SettingsCollaborators,
-  { category = 'general', mediaKind = 'image', mediaSource }: SettingsOpening = {},
+  { category = 'general', mediaKind = 'image', mediaSource, languageSource }: SettingsOpening = {},
 ): SettingsController {
   const state = createStore<SettingsState>(() => ({
     activeCategory: category,
     mediaKind,
     mediaSource,
+    languageSource,
     draft: deriveLegacyMediaRoutes({
       ...DESKTOP_DEFAULTS,
       ...application.current(),

@@ -4,8 +4,9 @@ export const OPEN_GENERATION_MODELS_EVENT = 'quillion:open-generation-model-sett
 /** Whoever was there is back at his work. */
 export const SETTINGS_CLOSED_EVENT = 'quillion:settings-closed';
 
-export function openLanguageModels(): void {
-  window.dispatchEvent(new Event(OPEN_LANGUAGE_MODELS_EVENT));
+/** With a source, one is added there at once. */
+export function openLanguageModels(source?: 'cloud'): void {
+  window.dispatchEvent(new CustomEvent(OPEN_LANGUAGE_MODELS_EVENT, { detail: { source } }));
 }
 
 /** There they can be fetched as well. With a source, one is chosen there at once. */

@@ -37,4 +37,6 @@ export interface SettingsOpening {
   mediaKind?: string;
   /** Somebody comes for a model from there. */
   mediaSource?: 'cloud';
+  /** Somebody has no language model yet, and comes for one. */
+  languageSource?: 'cloud';
 }

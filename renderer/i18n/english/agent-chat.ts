@@ -7,7 +7,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   还没有可用的语言模型: 'There is no language model yet',
   '添加一个云端服务或本机模型后，就可以在这里与 Agent 对话。':
     'Add a cloud service or a model on this computer, and talk with the agent here.',
-  打开语言模型设置: 'Open language models',
+  添加语言模型: 'Add a language model',
   说出你想做的: 'Say what you want to make',
   'Agent 会看着画布回答，也能替你修改它。':
     'The agent sees the canvas while it answers, and can change it for you.',

@@ -1,6 +1,7 @@
 // The language models that the agent can talk to: tools of this machine, services with a key, and servers of one's own.
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { AgentProviderPublic } from '../../../config/contracts/agents/agent-providers.ts';
+import { DEFAULT_REASONING_EFFORTS } from '../../../config/contracts/agents/model-settings.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
 import { type Failure, failureOf, finding, messageOf } from '../../../config/contracts/failure.ts';
 import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
@@ -325,6 +326,11 @@ export function createLanguageModels(settings: SettingsController) {
     );
   }
 
+  const isForChat =
+    settings.state.getState().languageSource === 'cloud' &&
+    settings.backend().offers('saveAgentProviderSettings');
+  if (isForChat) open(newProvider('cloud-api', DEFAULT_REASONING_EFFORTS));
+
   return Object.freeze({
     state,
     load,
@@ -358,6 +364,11 @@ export function createLanguageModels(settings: SettingsController) {
     probeCloudProvider,
     saveCloudProvider,
     save,
+    /** Whoever came for a model goes back to the conversation with it. */
+    async submit() {
+      await save();
+      if (isForChat && getState().editor === null) await settings.close();
+    },
     removeCloudProvider,
   });
 }

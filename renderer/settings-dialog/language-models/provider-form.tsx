@@ -38,7 +38,7 @@ export function ProviderForm({ models, editor }: { models: LanguageModels; edito
       data-action-ui-id="settings.agent-provider.editor"
       onSubmit={(event) => {
         event.preventDefault();
-        void models.save();
+        void models.submit();
       }}
     >
       {json === undefined ? (

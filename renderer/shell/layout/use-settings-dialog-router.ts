@@ -15,7 +15,10 @@ const ofKind = (mediaKind: unknown): SettingsOpening =>
   MEDIA_KINDS.includes(mediaKind) ? { mediaKind: String(mediaKind) } : {};
 
 const OPENINGS: Readonly<Record<string, (detail: Record<string, unknown>) => SettingsOpening>> = {
-  [OPEN_LANGUAGE_MODELS_EVENT]: () => ({ category: 'agentModels' }),
+  [OPEN_LANGUAGE_MODELS_EVENT]: ({ source }) => ({
+    category: 'agentModels',
+    ...(source === 'cloud' && { languageSource: source }),
+  }),
   'quillion:open-host-app-settings': () => ({ category: 'hostApps' }),
   'quillion:open-voice-library-settings': () => ({ category: 'assetCenter' }),
   [OPEN_GENERATION_MODELS_EVENT]: ({ mediaKind, source }) => ({
