@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { useStore } from 'zustand';
 import { useCanvasStore } from '../../canvas-view/use-canvas-store.ts';
 import { useOpenCanvas } from '../use-workspace.ts';
@@ -43,8 +43,11 @@ export function useSearchedCards(workspace: Workspace, isSearching: boolean): re
       isWanted = false;
     };
   }, [backend, isSearching, nextProject, nextCanvas]);
-  return [
-    { projectId, canvasId, nodes },
-    ...[...read.values()].filter((each) => !(each.projectId === projectId && each.canvasId === canvasId)),
-  ];
+  return useMemo(
+    () => [
+      { projectId, canvasId, nodes },
+      ...[...read.values()].filter((each) => !(each.projectId === projectId && each.canvasId === canvasId)),
+    ],
+    [projectId, canvasId, nodes, read],
+  );
 }

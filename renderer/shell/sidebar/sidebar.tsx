@@ -27,6 +27,7 @@ import {
   useState,
 } from 'react';
 import { useStore } from 'zustand';
+import { useShallow } from 'zustand/react/shallow';
 import type { ProjectSummary } from '../../../config/contracts/project-answers.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
@@ -85,7 +86,6 @@ export function Sidebar(props: SidebarProps) {
   const { directory } = workspace;
   const { projects: newestFirst, projectCatalogState } = useProjectCatalog(workspace);
   const projects = useKnownOrder(newestFirst);
-  const lists = useStore(directory.state, (state) => state.lists);
   const { projectId: openProject, canvasId: openCanvas } = useOpenCanvas(workspace);
   const [pinned, pins] = useStoredIds('quillion.shell.pinned-projects.v1');
   const [renaming, rename] = useState<RenameTarget | null>(null);
@@ -104,6 +104,13 @@ export function Sidebar(props: SidebarProps) {
     (id) => expansion[id],
   );
   const wanted = [UNGROUPED, ...expandedIds].join(' ');
+  // A search reads those of all projects, and each would redraw hundreds of rows that don't show it.
+  const lists = useStore(
+    directory.state,
+    useShallow((state) =>
+      Object.fromEntries([openProject, UNGROUPED, ...expandedIds].map((id) => [id, state.lists[id]])),
+    ),
+  );
   useEffect(() => {
     for (const projectId of wanted.split(' ')) void directory.request(projectId).catch(() => {});
   }, [directory, wanted]);
