@@ -24,7 +24,7 @@ export async function writeJpegOfHeic(source: string, output: string, folder: st
   await writeFile(output, withFacts(await drawn(photo, folder), photo));
 }
 
-const unreadable = (cause?: unknown) => new Error('asset_import_photo_unreadable', { cause });
+const unreadable = (cause?: unknown) => new Error('photo_unreadable', { cause });
 
 async function drawn(photo: HeicPhoto, folder: string): Promise<Buffer> {
   const { columns, rows, width, height, shown, marks } = photo;

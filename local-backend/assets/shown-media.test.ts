@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
@@ -68,8 +68,12 @@ test('a photo with more colours or more light than a screen has looks as it shou
 test('what other devices bring becomes what pages show and play; what they know stays as it is', async (t) => {
   const media = createTestMedia(t);
   const [sound, film] = [['-f', 'lavfi', '-i', 'sine=d=1'], media.film('film.mp4')];
+  // Some programs write JPEG under the name that a photo had.
+  const calledHeic = join(media.folder, 'IMG_1.HEIC');
+  renameSync(media.picture('IMG_1.jpg'), calledHeic);
   const made = {
     'scan.tif': media.picture('scan.tif'),
+    'IMG_1.HEIC': calledHeic,
     'memo.caf': media.make('memo.caf', ...sound),
     'lossless.m4a': media.make('lossless.m4a', ...sound, '-c:a', 'alac'),
     'talk.opus': media.make('talk.opus', ...sound),
@@ -87,6 +91,7 @@ test('what other devices bring becomes what pages show and play; what they know 
   });
   assert.deepEqual(await Promise.all(shown), [
     ['scan.png', 'png'],
+    ['IMG_1.jpg', 'mjpeg'],
     ['memo.flac', 'flac'],
     ['lossless.flac', 'flac'],
     ['talk.ogg', 'opus'],
@@ -108,6 +113,7 @@ test('a damaged photo is refused, whatever it lacks', async (t) => {
     whole.subarray(0, -200),
     // The beginning of a tile says what it is: it is left out, and the others would move up.
     Buffer.concat([whole.subarray(0, firstTile + 4), Buffer.alloc(8), whole.subarray(firstTile + 12)]),
+    Buffer.alloc(1000, 7),
   ];
   for (const [index, bytes] of damaged.entries()) {
     const path = join(folder, `${index}.heic`);

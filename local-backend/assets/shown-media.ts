@@ -8,7 +8,7 @@ import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
 import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
 import { discardFile } from '../files/atomic-file.ts';
-import { hasAvifBrand } from '../files/file-identity.ts';
+import { hasAvifBrand, identifyMediaFile } from '../files/file-identity.ts';
 import { hashInBlocks } from '../files/metered-copy.ts';
 import { isFile } from '../files/path-facts.ts';
 import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
@@ -43,6 +43,7 @@ const LONGEST_SECONDS = 10 * 60;
 const KEPT_MS = 5 * 60_000;
 /** Only some of them hold a sound that pages don't know. */
 const OFTEN_PLAYED = /\.m4a$/i;
+const CALLED_HEIC = /\.(?:hei[cf]|hif)$/i;
 const KEPT = /^[0-9a-f]{64}\.\w+$/;
 
 // Each takes several processors for a part of its time.
@@ -54,16 +55,20 @@ let turns = 0;
 export async function shownMedium(source: string, name = basename(source)): Promise<ShownMedium | undefined> {
   const isHeic = await isHeicPhoto(source);
   if (!isHeic && !kindMadeAnew(name) && !OFTEN_PLAYED.test(name)) return undefined;
+  // Many a photo is only called so.
+  const known = kindMadeAnew(name) === 'image' ? identifyMediaFile(source, 'image') : undefined;
+  if (!isHeic && known?.kind === 'image') return { path: source, ...known };
   turns += 1;
   return lanes[turns % lanes.length]!(async () => {
-    const recipe = isHeic ? HEIC : await recipeFor(source, name).catch(() => undefined);
-    if (!recipe) return undefined;
-    const { extension } = recipe;
-    const path = await made(source, recipe).catch((error) => {
-      if (isHeic) throw error;
+    try {
+      const recipe = isHeic ? HEIC : await recipeFor(source, name);
+      if (!recipe) return undefined;
+      const { extension } = recipe;
+      return { path: await made(source, recipe), extension, mimeType: MIME_BY_EXTENSION.get(extension)! };
+    } catch (cause) {
+      if (isHeic || CALLED_HEIC.test(name)) throw new Error('asset_import_photo_unreadable', { cause });
       return undefined;
-    });
-    return path === undefined ? undefined : { path, extension, mimeType: MIME_BY_EXTENSION.get(extension)! };
+    }
   });
 }
 
