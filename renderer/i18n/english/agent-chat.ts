@@ -37,7 +37,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   'Agent 正在处理': 'The agent is at work',
   压缩上下文: 'Shorten what is kept in mind',
   '正在压缩当前对话上下文…': 'Shortening the chat…',
-  '上下文已压缩：{before} → {after} tokens': 'Shortened: {before} → {after} tokens',
+  '上下文已压缩：{before} → {after} tokens': 'There is room in this chat again',
   不通过: 'Don’t allow',
   '生成付费素材？': 'Have this made by a paid service?',
   '继续生成付费素材？': 'Have more made by a paid service?',

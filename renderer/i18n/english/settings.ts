@@ -353,8 +353,8 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   服务商配置: 'Provider',
   测试连接: 'Test connection',
   保存服务商: 'Save provider',
-  '模型一次能读多少内容，会自动填写。单位是 token：1,000 约为 700 个汉字':
-    'How much the model reads at once. It is filled in by itself, in tokens: 1,000 are about 750 words',
+  '模型一次能读多少内容，会自动填写。1,000 约为 700 个汉字':
+    'How much the model reads at once. It is filled in by itself: 1,000 are about 750 words',
   '一次回答最多写多长，单位同上': 'How long one answer may get, in the same measure',
   '越高想得越仔细，也越慢、越贵': 'The higher, the more thorough, and the slower and dearer',
   回答前先想一遍: 'It thinks before it answers',

@@ -6,7 +6,8 @@ import { messageFor } from '../../../config/contracts/messages/message-for.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { MODEL_CATALOG_CHANGED_EVENT } from '../../settings/model-catalog-event.ts';
-import { createSettingsController } from '../settings-controller.ts';
+import type { SettingsOpening } from '../../settings/settings-sections.ts';
+import { createSettingsController, type SettingsCollaborators } from '../settings-controller.ts';
 import { agentProviderFailureMessage, createLanguageModels } from './language-models.ts';
 import { hasUsualAddress, KNOWN_SERVICES, withServiceName } from './provider-editor.ts';
 
@@ -39,7 +40,11 @@ const page = new EventTarget();
 before(() => Object.assign(globalThis, { window: page }));
 after(() => Reflect.deleteProperty(globalThis, 'window'));
 
-async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never) => unknown>> = {}) {
+async function setUp(
+  service: Partial<Record<keyof LocalBackend, (payload: never) => unknown>> = {},
+  opening: SettingsOpening = {},
+) {
+  let isClosed = false;
   const chosen: Record<string, unknown> = {};
   const sent: Record<string, unknown>[] = [];
   const state = {
@@ -55,7 +60,7 @@ async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never
     },
     ...service,
   };
-  const settings = createSettingsController({
+  const collaborators: SettingsCollaborators = {
     appearance: { current: () => ({}) as never, change() {}, subscribe: () => () => {} },
     application: {
       current: () => ({}),
@@ -63,12 +68,16 @@ async function setUp(service: Partial<Record<keyof LocalBackend, (payload: never
       subscribe: () => () => {},
     },
     backend: () => testBackend(backend),
-    onClose() {},
-  });
+    onClose() {
+      isClosed = true;
+    },
+  };
+  const settings = createSettingsController(collaborators, opening);
   const models = createLanguageModels(settings);
   await models.load();
   const said = () => settings.state.getState().feedback.agentModels?.text;
-  return { models, settings, chosen, sent, said, editor: () => models.state.getState().editor! };
+  const editor = () => models.state.getState().editor!;
+  return { models, settings, chosen, sent, said, editor, isClosed: () => isClosed };
 }
 
 test('each model keeps what was set for it, and a saved provider answers the agent', async () => {
@@ -146,6 +155,15 @@ test('whoever pastes the key of a known service is done', async () => {
   await models.save();
   assert.partialDeepStrictEqual(sent, [{ model: usual, enabledModels: [usual], apiKey: 'k' }]);
   assert.equal(editor(), null);
+});
+
+test('whoever comes from the chat for a model is asked for its key at once, and goes back with it', async () => {
+  const { models, editor, isClosed } = await setUp({}, { category: 'agentModels', languageSource: 'cloud' });
+  assert.equal(editor().editingProviderKind, 'cloud-api');
+  models.edit((form) => ({ ...withServiceName(form, KNOWN_SERVICES[0]!.label), cloudApiKey: 'k' }));
+  models.selectProviderModel('one');
+  await models.submit();
+  assert.ok(isClosed());
 });
 
 test('the only model of a server is taken without a choice', async () => {

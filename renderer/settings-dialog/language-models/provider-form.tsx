@@ -168,11 +168,7 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
       <MoreSettings>
         <SettingsGroup>
           {isKnown && address}
-          {limit(
-            'contextLength',
-            '上下文长度',
-            '模型一次能读多少内容，会自动填写。单位是 token：1,000 约为 700 个汉字',
-          )}
+          {limit('contextLength', '上下文长度', '模型一次能读多少内容，会自动填写。1,000 约为 700 个汉字')}
           {limit('maxOutputTokens', '最大输出长度', '一次回答最多写多长，单位同上')}
           <SettingsRow label="推理强度" description="越高想得越仔细，也越慢、越贵">
             <SettingsSelect
