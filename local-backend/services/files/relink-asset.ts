@@ -50,10 +50,12 @@ export async function relinkAsset(
   context: FileServiceContext,
   given: RelinkRequest,
 ): Promise<AssetUpdateAnswer> {
+  const asset = await liveAsset(context, given);
+  // A photo of a phone becomes one that can be shown.
+  if (asset.kind !== 'image') requireExtension(asset, given.content.extension);
   const request = { ...given, content: await shownContent(given.content) };
   const { projectId, assetId, expectedRevision, canvasId, content, origin } = request;
   const { label, extension } = content;
-  const asset = await liveAsset(context, request);
   requireExtension(asset, extension);
   const facts = await factsOf(context, asset, request);
   const contentVersion = nextVersion(asset);
