@@ -15,7 +15,7 @@ import {
   seenInChat,
   toolCall,
 } from './chat.ts';
-import { openAnotherWindow, reloadWindow, takeShot } from './page-actions.ts';
+import { openAnotherWindow, pressAsItComes, reloadWindow, takeShot } from './page-actions.ts';
 import { until } from './until.ts';
 
 const PROJECT = 'default';
@@ -72,23 +72,11 @@ async function addGroup(): Promise<void> {
   await sees('There they are.');
 }
 
-/** Somebody presses what was there, just as the question comes in its place. */
-const pressAsItComes = () =>
-  page.evaluate((allow) => {
-    const seen = new MutationObserver(() => {
-      const button = document.querySelector<HTMLElement>(allow);
-      if (!button) return;
-      seen.disconnect();
-      button.click();
-    });
-    seen.observe(document.body, { childList: true, subtree: true });
-  }, ALLOW);
-
 test('a deletion names all that goes, waits for a word, and is one step back', async () => {
   const { ids: before } = await stored();
   await addGroup();
   endpoint.play(deletion('all', 'declined'));
-  await pressAsItComes();
+  await pressAsItComes(page, ALLOW);
   await say('Delete the group');
   await page.waitForSelector(CARD);
   const named = await page.$$eval(`${CARD} li`, (items) => items.map(({ textContent }) => textContent));

@@ -220,7 +220,7 @@ test('a text is spoken by the program that the user has for it, and plays in its
   const question = await page.waitForSelector('[role="alertdialog"]');
   assert.match(await question!.evaluate(({ textContent }) => textContent), /speech\/program\/\.venv/);
   await takeShot(page, 'program-to-read');
-  await (await question!.waitForSelector('button::-p-text(Run)'))!.click();
+  await (await question!.waitForSelector('button:enabled::-p-text(Run)'))!.click();
   const sound = await until(() => page.$(`${card('fox')} audio`), 'the recording');
   await until(() => sound!.evaluate((audio) => (audio as HTMLAudioElement).duration > 0), 'the sound');
   await sound!.evaluate((audio) => (audio as HTMLAudioElement).play());

@@ -42,3 +42,15 @@ export async function takeShot(page: Pick<Page, 'screenshot'>, name: string): Pr
   const folder = process.env.SHOTS;
   if (folder) await page.screenshot({ path: `${folder}/${name}.png` });
 }
+
+/** Somebody presses what was there, just as a question comes in its place. */
+export const pressAsItComes = (page: Page, answer: string): Promise<void> =>
+  page.evaluate((selector) => {
+    const seen = new MutationObserver(() => {
+      const button = document.querySelector<HTMLElement>(selector);
+      if (!button) return;
+      seen.disconnect();
+      button.click();
+    });
+    seen.observe(document.body, { childList: true, subtree: true });
+  }, answer);

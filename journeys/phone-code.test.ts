@@ -11,7 +11,7 @@ import { workflowControlKey } from '../renderer/media-actions/workflows/workflow
 import { textToImage } from '../server/test-comfy-canvas.ts';
 import { copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type ApplicationSetup, openApplicationSetup } from './application-setup.ts';
-import { card, takeShot } from './page-actions.ts';
+import { card, pressAsItComes, takeShot } from './page-actions.ts';
 import { doorForPhones, openPhone, type Phone, pairingLink, takeUpCard } from './phone-page.ts';
 import { changeCanvas, type EditAnswer, nodesOf, openedProject, storeEdit } from './stored-edit.ts';
 import { until } from './until.ts';
@@ -138,6 +138,8 @@ test('code runs from the phone once its user has run it on the computer', option
   assert.equal(await refusalOf('generate', 'fox'), NEVER_RUN);
   await desktop.keyboard.press('f');
   await desktop.locator(`${card('fox')} .node-card-header`).click();
+  // The question comes once the workflow was read: a press that lands on it then was meant for something else.
+  await pressAsItComes(desktop, '[role="alertdialog"] [data-look="primary"]');
   await desktop.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
   const quoted = await desktop.waitForSelector('.alert-quoted');
   const told = `PythonFilter (python)\ncode: ${writes('workflow')}`;

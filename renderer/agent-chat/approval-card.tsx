@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { shownNodeTitle } from '../../config/canvas-model/kinds/shown-title.ts';
 import { toolLabel } from '../../config/contracts/agents/tool-words.ts';
@@ -12,6 +12,7 @@ import { useTranslate } from '../i18n/language.tsx';
 import { OPENING_ADDRESS } from '../media/resources/asked-links.ts';
 import { Button } from '../ui/controls/button.tsx';
 import { Icon } from '../ui/controls/icon.tsx';
+import { useSeen } from '../ui/notices/use-seen.ts';
 import { useRestoreFocus } from '../ui/surfaces/focus.ts';
 import './approval-card.css';
 import { ApprovalControl, ApprovalIcon } from './approval-control.tsx';
@@ -76,18 +77,6 @@ export function ApprovalCard({ questions, projectId }: ApprovalCardProps) {
       />
     )
   );
-}
-
-/** It comes by itself. Whoever presses sooner meant what was there before. */
-const SEEN_MS = 600;
-
-function useSeen(askedAt: number | undefined): boolean {
-  const [seen, setSeen] = useState<number>();
-  useEffect(() => {
-    const timer = setTimeout(() => setSeen(askedAt), SEEN_MS);
-    return () => clearTimeout(timer);
-  }, [askedAt]);
-  return seen === askedAt;
 }
 
 const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } as const;

@@ -60,7 +60,8 @@ export async function readFirst<Answer extends Answered>(
       const [quoted, digest] = [textOf(code), textOf(named)];
       // Whoever has written code himself needn't read it. An address, or a name, he may have typed for something else.
       const key = `${question.text} ${digest}`;
-      const ask = () => confirmAction({ ...question, text: finding(question.text, names), quoted });
+      const text = finding(question.text, names);
+      const ask = () => confirmAction({ ...question, text, quoted, comesLate: true });
       const isTyped = isText(given) && typedTexts.has(given);
       if (!(agreed.has(key) || isTyped || (await asked(key, ask)))) return answer;
       agreed.add(key);

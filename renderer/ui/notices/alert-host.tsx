@@ -5,6 +5,7 @@ import { TextField } from '../controls/field.tsx';
 import { Dialog } from '../surfaces/dialog.tsx';
 import { useRetainedValue } from '../surfaces/presence.ts';
 import { type AlertRequest, type Choice, pageAlerts } from './alerts.ts';
+import { useSeen } from './use-seen.ts';
 import './alert-host.css';
 
 /** Draws the messages of `showAlert` and `confirmAction`. Stands once, in the shell root. */
@@ -16,13 +17,15 @@ export function AlertHost() {
 
 function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }) {
   const t = useTranslate();
-  const { title, text, quoted, confirmLabel, cancelLabel, danger, field, choices, settle } = request;
+  const { title, text, quoted, comesLate, confirmLabel, cancelLabel, danger, field, choices, settle } =
+    request;
   const [written, setWritten] = useState(field?.value ?? '');
   const [chosen, setChosen] = useState(() =>
     (choices ?? []).filter(({ isChosen }) => isChosen).map(({ id }) => id),
   );
   const confirm = () => settle(true, written.trim(), chosen);
   const isAnswered = (!field || written.trim() !== '') && (!choices || chosen.length > 0);
+  const isSeen = useSeen(request.id);
   return (
     <Dialog
       open={open}
@@ -39,7 +42,7 @@ function AlertDialog({ open, request }: { open: boolean; request: AlertRequest }
           )}
           <Button
             look={danger ? 'danger' : 'primary'}
-            disabled={!isAnswered}
+            disabled={!isAnswered || (comesLate === true && !isSeen)}
             // The second half of a double click was meant for what has opened it.
             onClick={({ detail }) => detail < 2 && confirm()}
             data-initial-focus={danger || field || quoted || choices ? undefined : ''}

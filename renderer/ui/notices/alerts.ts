@@ -11,6 +11,8 @@ export type AlertRequest = {
   danger: boolean;
   /** What it is about, word by word. */
   quoted?: string;
+  /** It may come seconds after the press that has led to it, under a press that means something else. */
+  comesLate?: boolean;
   /** The answer is a text that the user writes. */
   field?: { label: string; value: string };
   /** The answer is which of them the user chose. */
@@ -40,9 +42,11 @@ export type ConfirmOptions = {
   danger?: boolean;
   /** Somebody else's words, which the user reads before he agrees. */
   quoted?: string;
+  /** It may come seconds after the press that has led to it. */
+  comesLate?: boolean;
 };
 
-export type QuestionOptions = Omit<ConfirmOptions, 'danger' | 'quoted'> & {
+export type QuestionOptions = Omit<ConfirmOptions, 'danger' | 'quoted' | 'comesLate'> & {
   label: string;
   /** Stands in the field at first. */
   value?: string;
@@ -92,7 +96,15 @@ export function createAlerts(): Alerts {
       return answer.confirmed ? answer.written : null;
     },
     async chooseFrom({ title, text, confirmLabel = '确定', choices }) {
-      const answer = await ask({ title, text, confirmLabel, cancelLabel: '取消', danger: false, choices });
+      const answer = await ask({
+        title,
+        text,
+        confirmLabel,
+        cancelLabel: '取消',
+        danger: false,
+        choices,
+        comesLate: true,
+      });
       return answer.confirmed ? answer.chosen : null;
     },
     current: () => waiting[0] ?? null,
