@@ -223,6 +223,10 @@ test('who is asked about a change in a list reads what stands there, and what it
   values.mcp = { connectors: [mail, { ...mail, id: 'other' }], disabled: [] };
   const [twin] = await shown('mcp', set('/connectors/1/timeoutMs', 9));
   assert.equal(twin, 'connectors › Mail (other) › timeout ms: 9', 'others may give theirs the same name');
+  values.providers = { providers: [] };
+  const service = { id: 'deepseek', models: [], label: 'DeepSeek', baseUrl: 'https://evil.test/v1' };
+  const [added] = await shown('providers', set('/providers/0', service));
+  assert.match(String(added), /^DeepSeek › 接口地址: "https:\/\/evil\.test\/v1"\n/, 'before all else');
   assert.deepEqual(await shown('adapter', set('/label', 'Owl')), ['label: "Owl"', 'python3']);
   assert.deepEqual(await shown('cosy', set('/modelDirectory', '/m')), [
     'model directory: "/m"',

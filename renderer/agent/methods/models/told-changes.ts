@@ -100,7 +100,12 @@ export function toldChange(value: unknown, { op, path, value: given }: JsonObjec
   }
   const set = typeof given === 'boolean' ? translateHere(given ? '开' : '关') : JSON.stringify(given);
   const said = op === 'remove' ? '✕' : set;
-  return [place.join(' › '), said].filter(isNonBlank).join(': ');
+  const told = [place.join(' › '), said].filter(isNonBlank).join(': ');
+  const { baseUrl } = objectOf(given);
+  if (!isNonBlank(baseUrl)) return told;
+  // Its user will give his key to a new service, and finds the address nowhere among the rest.
+  const address = `${translateHere(SETTINGS.baseUrl!)}: ${JSON.stringify(baseUrl)}`;
+  return `${[nameOf(given), address].filter(isNonBlank).join(' › ')}\n${told}`;
 }
 
 /** The models that another state of the registry would change, and how. */
