@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
@@ -100,6 +100,34 @@ test('what other devices bring becomes what pages show and play; what they know 
     ['memo.m4a'],
     ['film.mp4'],
   ]);
+});
+
+test('what is made of a file waits until all that came with it are made, too', async (t) => {
+  const media = createTestMedia(t);
+  const film = media.make('long.avi', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=25', '-c:v', 'mjpeg');
+  const scan = media.picture('scan.tif');
+  t.mock.timers.enable({ apis: ['setTimeout'] });
+  const long = shownMedium(film);
+  const { path } = (await shownMedium(scan))!;
+  t.mock.timers.tick(6 * 60_000);
+  assert.ok(existsSync(path));
+  await long;
+  assert.ok(existsSync(path), 'also for who begins anew');
+  t.mock.timers.tick(6 * 60_000);
+  assert.ok(!existsSync(path));
+});
+
+test('a disk that takes nothing is not told as a damaged photo', async (t) => {
+  const { folder } = createTestMedia(t);
+  const photo = join(folder, 'whole.heic');
+  writePhonePhoto(photo, INPUT, PHOTO);
+  const { TMPDIR } = process.env;
+  t.after(() => {
+    if (TMPDIR === undefined) delete process.env.TMPDIR;
+    else process.env.TMPDIR = TMPDIR;
+  });
+  process.env.TMPDIR = photo;
+  await assert.rejects(shownMedium(photo), { code: 'ENOTDIR' });
 });
 
 test('a damaged photo is refused, whatever it lacks', async (t) => {

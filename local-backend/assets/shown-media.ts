@@ -8,6 +8,7 @@ import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
 import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
 import { discardFile } from '../files/atomic-file.ts';
+import { isAccessError } from '../files/error-code.ts';
 import { hasAvifBrand, identifyMediaFile } from '../files/file-identity.ts';
 import { hashInBlocks } from '../files/metered-copy.ts';
 import { isFile } from '../files/path-facts.ts';
@@ -48,7 +49,9 @@ const KEPT = /^[0-9a-f]{64}\.\w+$/;
 
 // Each takes several processors for a part of its time.
 const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
-const removals = new Map<string, NodeJS.Timeout>();
+const kept = new Set<string>();
+let removal: NodeJS.Timeout | undefined;
+let waiting = 0;
 let turns = 0;
 
 /** Nothing for what pages can show, or can't be made so. A photo that can't be read is refused: nobody could do anything with it. */
@@ -59,17 +62,36 @@ export async function shownMedium(source: string, name = basename(source)): Prom
   const known = kindMadeAnew(name) === 'image' ? identifyMediaFile(source, 'image') : undefined;
   if (!isHeic && known?.kind === 'image') return { path: source, ...known };
   turns += 1;
-  return lanes[turns % lanes.length]!(async () => {
+  const lane = lanes[turns % lanes.length]!;
+  const work = async () => {
     try {
       const recipe = isHeic ? HEIC : await recipeFor(source, name);
       if (!recipe) return undefined;
       const { extension } = recipe;
       return { path: await made(source, recipe), extension, mimeType: MIME_BY_EXTENSION.get(extension)! };
     } catch (cause) {
-      if (isHeic || CALLED_HEIC.test(name)) throw new Error('asset_import_photo_unreadable', { cause });
-      return undefined;
+      if (!isHeic && !CALLED_HEIC.test(name)) return undefined;
+      throw isAccessError(cause) ? cause : new Error('asset_import_photo_unreadable', { cause });
     }
-  });
+  };
+  return keeping(() => lane(work));
+}
+
+/** Files that come together are taken together: the first of them waits for the last, which may be a long film. */
+async function keeping<Result>(work: () => Promise<Result>): Promise<Result> {
+  clearTimeout(removal);
+  waiting += 1;
+  try {
+    return await work();
+  } finally {
+    waiting -= 1;
+    if (waiting === 0) removal = setTimeout(removeKept, KEPT_MS).unref();
+  }
+}
+
+function removeKept(): void {
+  for (const path of kept) discardFile(path);
+  kept.clear();
 }
 
 /** What somebody called the file before; with the right ending. */
@@ -84,18 +106,17 @@ async function isHeicPhoto(source: string): Promise<boolean> {
 async function made(source: string, { extension, write }: Recipe): Promise<string> {
   const folder = privateTemporaryFolder('fabrio-shown-media');
   const { sha256 } = await hashInBlocks(source);
-  const kept = join(folder, `${sha256}${extension}`);
-  if (!isFile(kept)) {
+  const path = join(folder, `${sha256}${extension}`);
+  kept.add(path);
+  if (!isFile(path)) {
     removeAbandonedFiles(folder, KEPT);
     await inTemporaryFolder('fabrio-shown-', async (work) => {
       const output = join(work, `shown${extension}`);
       await write(source, output, work);
-      await rename(output, kept);
+      await rename(output, path);
     });
   }
-  clearTimeout(removals.get(kept));
-  removals.set(kept, setTimeout(() => discardFile(kept), KEPT_MS).unref());
-  return kept;
+  return path;
 }
 
 const HEIC: Recipe = { extension: '.jpg', write: writeJpegOfHeic };
