@@ -21,7 +21,8 @@ import { isCancellation, wasBegun } from '../../media-generation/failures/genera
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
-import { runImageToolAction } from '../image/run/run-image-tool.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
+import { redrawPicture } from '../image/run/run-image-tool.ts';
 import { placeOf } from '../image/run/save-recipe.ts';
 import { canFetchMissingFiles } from './missing-model-offer.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
@@ -116,17 +117,14 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
         await host.onGenerateMedia!(node.id, changed);
       }),
     redraw: () =>
-      attempt(() => {
+      attempt(async () => {
         const document = editing.getDocument();
         const newest = document.nodes.find(({ id }) => id === node.id) ?? node;
-        return runImageToolAction({
-          node: newest,
-          actionId: 'image.redraw',
-          settings: { ...dataOf(newest).editorSettings, prompt: prompt.text },
-          route: resolveNodeMediaRoute(newest, objectOf(document.settings), 'image'),
-          place: placeOf(editing),
-          generate: generationHere({ editing, host }),
-        });
+        const route = resolveNodeMediaRoute(newest, objectOf(document.settings), 'image');
+        const generate = generationHere({ editing, host });
+        const run = { node: newest, route, place: placeOf(editing), generate };
+        const told = await redrawPicture(run, prompt.text);
+        if (told) showToast(told);
       }),
   };
 }

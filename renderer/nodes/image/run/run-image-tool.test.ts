@@ -2,7 +2,8 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { type ImageToolRun, runImageToolAction } from './run-image-tool.ts';
+import { testBackend } from '../../../backend/test-backend.ts';
+import { type ImageToolRun, redrawPicture, runImageToolAction } from './run-image-tool.ts';
 
 /** What is asked of the generation when a card is flipped whose earlier picture is not accounted for. */
 async function askedByFlip(answer: () => unknown): Promise<unknown[]> {
@@ -39,4 +40,27 @@ test('a tool first fetches the picture of an earlier job, orders none, and goes 
     throw failure('CODEX_IMAGE_OPERATION_RUNNING');
   };
   await assert.rejects(askedByFlip(unknown), { code: 'CODEX_IMAGE_OPERATION_RUNNING' });
+});
+
+test('words beside a picture go to the model that stands there, not to the one that a tool has used last', async () => {
+  const route = { source: 'cloud', providerId: 'somebody', modelId: 'theirs' };
+  const last = { source: 'local', providerId: 'comfyui', modelId: 'plain' };
+  const data = {
+    assetId: 'asset:a',
+    mediaRoute: route,
+    imageActionProducts: { 'image.redraw': { route: last } },
+  };
+  const node = { id: 'card', type: 'image', data } as unknown as CanvasNode;
+  const backend = testBackend({
+    modelCatalog: async () => ({ productRegistry: { status: 'valid', loras: [], products: [] } }),
+    projectOpen: async () => ({ document: { nodes: [node], edges: [] }, revision: 1 }),
+    projectCanonicalPatch: async () => ({ ok: true }),
+  });
+  Object.assign(globalThis, { window: { localBackend: backend } });
+  const used: unknown[] = [];
+  const generate = async (_: string, { data }: CanvasNode) =>
+    used.push(data.mediaRoute, data.imageActionProducts);
+  const run = { node, route, place: { backend, projectId: 'p' }, generate } as unknown as ImageToolRun;
+  await redrawPicture(run, 'in red');
+  assert.deepEqual(used, [route, undefined]);
 });

@@ -4,7 +4,7 @@ import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
 import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
-import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../../../config/contracts/node-data/node-data.ts';
 import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import type { generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
@@ -78,6 +78,13 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
   };
   await saveImageToolRecipe(place, node, recipe, dataOf(node));
   return '';
+}
+
+/** Changes the picture as the words say, with the very model that stands beside them: a tool may have used another one last. */
+export function redrawPicture(run: Omit<ImageToolRun, 'actionId' | 'settings'>, prompt: string) {
+  const node = withData(run.node, { imageActionProducts: undefined });
+  const settings = { ...dataOf(node).editorSettings, prompt };
+  return runImageToolAction({ ...run, node, actionId: 'image.redraw', settings });
 }
 
 /** An earlier job may have finished after it was given up on: its picture is fetched, and nothing is paid twice. */
