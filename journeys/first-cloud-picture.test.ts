@@ -16,7 +16,7 @@ const media = createTestMedia({ after });
 
 /** A service that makes the same picture of everything, and the application of somebody who has a key of it. */
 async function openSetup(context: TestContext) {
-  const picture = readFileSync(media.picture('first.png')).toString('base64');
+  const picture = readFileSync(media.picture('first.png', 'color=orange:s=320x200')).toString('base64');
   const service = await openTestProvider(context, (_, response) =>
     answerJson(response, { data: [{ b64_json: picture }] }),
   );
@@ -111,7 +111,7 @@ test('a service paints what is brushed over; everything else in the photo stays'
   const { x, y, width, height } = (await surface!.boundingBox())!;
   await page.mouse.move(x + width * 0.7, y + height * 0.7);
   await page.mouse.down();
-  await page.mouse.move(x + width * 0.8, y + height * 0.7, { steps: 6 });
+  await page.mouse.move(x + width - 1, y + height * 0.7, { steps: 6 });
   await page.mouse.up();
   await press(action('canvas.image-tool.prompt'));
   await page.keyboard.type('a loaf of bread');
@@ -129,6 +129,7 @@ test('a service paints what is brushed over; everything else in the photo stays'
   const [before, after] = [pixelsOf(photo), pixelsOf(result!)];
   assert.deepEqual([after.width, after.height], [800, 600]);
   assert.notDeepEqual(after.at(600, 420), before.at(600, 420));
+  assert.deepEqual(after.at(799, 420), after.at(600, 420), 'also along the edge of the photo');
   const untouched: [x: number, y: number][] = [
     [600, 380],
     [600, 460],

@@ -232,14 +232,22 @@ function rest(other: OffscreenCanvas): Sheet {
   return { sheet, pen };
 }
 
-/** Soft towards the edge, and never beyond it. */
+/** Soft towards the edge, and never beyond it. Where the picture ends nothing is soft: what was there would shine through. */
 function softened(marks: OffscreenCanvas): OffscreenCanvas {
+  const { sheet, pen } = sheetOf(marks);
+  const picture = blurred(marks);
+  const everything = blurred(rest(sheet).sheet).data;
+  for (let at = 3; at < everything.length; at += 4) {
+    // At the edge half of it is left.
+    picture.data[at] = 255 * ((2 * picture.data[at]!) / everything[at]! - 1);
+  }
+  pen.putImageData(picture, 0, 0);
+  return sheet;
+}
+
+function blurred(marks: OffscreenCanvas): ImageData {
   const { sheet, pen } = sheetOf(marks);
   pen.filter = `blur(${Math.max(1, SOFTNESS * Math.max(marks.width, marks.height))}px)`;
   pen.drawImage(marks, 0, 0);
-  const picture = pen.getImageData(0, 0, sheet.width, sheet.height);
-  // At the edge half of it is left.
-  for (let at = 3; at < picture.data.length; at += 4) picture.data[at] = 2 * picture.data[at]! - 255;
-  pen.putImageData(picture, 0, 0);
-  return sheet;
+  return pen.getImageData(0, 0, sheet.width, sheet.height);
 }
