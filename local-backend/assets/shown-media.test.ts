@@ -102,6 +102,24 @@ test('what other devices bring becomes what pages show and play; what they know 
   ]);
 });
 
+test('a film that is made anew still says when and where it was taken', async (t) => {
+  const media = createTestMedia(t);
+  const notes = ['creation_time=2024-05-06T07:08:09.000000Z', 'location=+52.5200+013.4050/'];
+  const written = notes.flatMap((note) => ['-metadata', note]);
+  const film = media.make('a.m4v', '-i', media.film('a.mp4'), '-c', 'copy', ...written, '-f', 'mp4');
+  const { path } = (await shownMedium(film))!;
+  const told = [
+    '-v',
+    'error',
+    '-show_entries',
+    'format_tags=creation_time,location',
+    '-of',
+    'default=nk=0:nw=1',
+  ];
+  const tags = execFileSync('ffprobe', [...told, path], { encoding: 'utf8' });
+  for (const note of notes) assert.ok(tags.includes(`TAG:${note}`), tags);
+});
+
 test('what is made of a file waits until all that came with it are made, too', async (t) => {
   const media = createTestMedia(t);
   const film = media.make('long.avi', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=25', '-c:v', 'mjpeg');

@@ -161,7 +161,8 @@ function filmRecipe({ video, audio, duration }: ProbeReport): Recipe | undefined
   const evenSides = ['-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'];
   return byFfmpeg(
     '.mp4',
-    ...['-map', '0:v:0', '-map', '0:a:0?', '-movflags', '+faststart'],
+    // Unless it is named, ffmpeg leaves out when the film was taken.
+    ...['-map', '0:v:0', '-map', '0:a:0?', '-map_metadata', '0', '-movflags', '+faststart'],
     ...(isKnown ? ['-c:v', 'copy'] : [...anew, ...evenSides]),
     ...(audio?.codec === 'aac' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', '192k']),
   );
