@@ -1,10 +1,19 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import { test } from 'node:test';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { type TestContext, test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
+import { createProjectStoreManager } from '../repositories/manager/manager.ts';
 import { createMediaProbeService } from './media-probe-service.ts';
 import { shownMedium, shownName } from './shown-media.ts';
 import { writePhonePhoto } from './test-phone-photo.ts';
@@ -135,16 +144,36 @@ test('what is made of a file waits until all that came with it are made, too', a
   assert.ok(!existsSync(path));
 });
 
-test('a disk that takes nothing is not told as a damaged photo', async (t) => {
-  const { folder } = createTestMedia(t);
-  const photo = join(folder, 'whole.heic');
-  writePhonePhoto(photo, INPUT, PHOTO);
+function useTemporaryFolder(t: TestContext, folder: string): void {
   const { TMPDIR } = process.env;
   t.after(() => {
     if (TMPDIR === undefined) delete process.env.TMPDIR;
     else process.env.TMPDIR = TMPDIR;
   });
-  process.env.TMPDIR = photo;
+  process.env.TMPDIR = folder;
+}
+
+test('what the application left when it ended goes a day later, with the next start', async (t) => {
+  const { folder, picture } = createTestMedia(t);
+  useTemporaryFolder(t, folder);
+  const { path } = (await shownMedium(picture('scan.tif')))!;
+  const place = dirname(path);
+  const unfinished = join(place, 'work-123456');
+  mkdirSync(unfinished);
+  const start = () => createProjectStoreManager(join(folder, 'projects')).close();
+  start();
+  assert.equal(readdirSync(place).length, 2, 'another window may be at work');
+  const before = new Date(Date.now() - 25 * 60 * 60_000);
+  for (const each of [path, unfinished]) utimesSync(each, before, before);
+  start();
+  assert.deepEqual(readdirSync(place), []);
+});
+
+test('a disk that takes nothing is not told as a damaged photo', async (t) => {
+  const { folder } = createTestMedia(t);
+  const photo = join(folder, 'whole.heic');
+  writePhonePhoto(photo, INPUT, PHOTO);
+  useTemporaryFolder(t, photo);
   await assert.rejects(shownMedium(photo), { code: 'ENOTDIR' });
 });
 

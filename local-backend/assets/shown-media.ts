@@ -1,12 +1,13 @@
 // Phones and cameras bring files that no page can show or play. On their way into a project they become what pages can, and every road
 // into a project leads through here.
+import { readdirSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { isNonEmptyText } from '../../config/contracts/json-values.ts';
 import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
-import { removeAbandonedFiles } from '../files/abandoned-folder.ts';
+import { removeAbandonedFiles, removeAbandonedFolder } from '../files/abandoned-folder.ts';
 import { discardFile } from '../files/atomic-file.ts';
 import { isAccessError } from '../files/error-code.ts';
 import { hasAvifBrand, identifyMediaFile } from '../files/file-identity.ts';
@@ -45,7 +46,9 @@ const KEPT_MS = 5 * 60_000;
 /** Only some of them hold a sound that pages don't know. */
 const OFTEN_PLAYED = /\.m4a$/i;
 const CALLED_HEIC = /\.(?:hei[cf]|hif)$/i;
+const FOLDER = 'fabrio-shown-media';
 const KEPT = /^[0-9a-f]{64}\.\w+$/;
+const WORK = 'work-';
 
 // Each takes several processors for a part of its time.
 const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
@@ -94,6 +97,19 @@ function removeKept(): void {
   kept.clear();
 }
 
+/** Whoever ends the application soon after an import, or in the middle of one, leaves films and photos behind. */
+export function removeAbandonedMedia(): void {
+  try {
+    const folder = privateTemporaryFolder(FOLDER);
+    removeAbandonedFiles(folder, KEPT);
+    for (const name of readdirSync(folder)) {
+      if (name.startsWith(WORK)) removeAbandonedFolder(join(folder, name));
+    }
+  } catch {
+    // Nothing can be written there: no matter of who opens a project.
+  }
+}
+
 /** What somebody called the file before; with the right ending. */
 export const shownName = (name: string, { extension }: ShownMedium): string =>
   kindMadeAnew(name) || OFTEN_PLAYED.test(name) ? name.slice(0, -extname(name).length) + extension : name;
@@ -104,13 +120,12 @@ async function isHeicPhoto(source: string): Promise<boolean> {
 }
 
 async function made(source: string, { extension, write }: Recipe): Promise<string> {
-  const folder = privateTemporaryFolder('fabrio-shown-media');
+  const folder = privateTemporaryFolder(FOLDER);
   const { sha256 } = await hashInBlocks(source);
   const path = join(folder, `${sha256}${extension}`);
   kept.add(path);
   if (!isFile(path)) {
-    removeAbandonedFiles(folder, KEPT);
-    await inTemporaryFolder('fabrio-shown-', async (work) => {
+    await inTemporaryFolder(join(basename(folder), WORK), async (work) => {
       const output = join(work, `shown${extension}`);
       await write(source, output, work);
       await rename(output, path);

@@ -2,6 +2,7 @@
 // holds the project's lock from its first look at the file to its last write.
 import { join } from 'node:path';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
+import { removeAbandonedMedia } from '../../assets/shown-media.ts';
 import { discardFile } from '../../files/atomic-file.ts';
 import { errorCode, isWriteRefusal } from '../../files/error-code.ts';
 import { closeProjectStore } from '../database/open-store.ts';
@@ -75,6 +76,7 @@ export function createProjectStoreManager(
   timer.unref();
   openReturnedProjects(access);
   void removeDeletedRemains(projectsRoot);
+  removeAbandonedMedia();
 
   /** Runs a call on a project while the project stays in memory and no other call works on it. */
   const guarded = (name: string, operation: AnyOperation): AnyOperation => {
