@@ -157,6 +157,27 @@ test('whoever pastes the key of a known service is done', async () => {
   assert.equal(editor(), null);
 });
 
+test('a key that the service refuses is not saved at the second press, either', async () => {
+  const [service] = KNOWN_SERVICES;
+  const { models, sent, said } = await setUp({
+    probeAgentProvider: async () => ({
+      models: service!.usualModels,
+      modelMetadata: {},
+      reasoningEfforts: [],
+    }),
+    async probeAgentProviderModel() {
+      throw new Error('AGENT_PROVIDER_PROBE_FAILED:401');
+    },
+  });
+  models.addCloudProvider();
+  models.edit((form) => ({ ...withServiceName(form, service!.label), cloudApiKey: 'k' }));
+  for (const _ of [1, 2]) {
+    await models.save();
+    assert.match(said()!, /^连接失败/);
+  }
+  assert.deepEqual(sent, []);
+});
+
 test('whoever comes from the chat for a model is asked for its key at once, and goes back with it', async () => {
   const { models, editor, isClosed } = await setUp({}, { category: 'agentModels', languageSource: 'cloud' });
   assert.equal(editor().editingProviderKind, 'cloud-api');

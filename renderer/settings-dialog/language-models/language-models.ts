@@ -206,7 +206,6 @@ export function createLanguageModels(settings: SettingsController) {
         edit((current) => withFoundModels(current, found as unknown as FoundModels));
         const models = listOf(found.models) as string[];
         const usual = editor.cloudLlmModel ? '' : usualModel(editor, models);
-        if (usual) edit((current) => (current.cloudLlmModel ? current : selectProviderModel(current, usual)));
         const tried = editor.cloudLlmModel || usual;
         const isPresent = Boolean(found.modelPresent) || usual !== '';
         // Some show their list to anybody: only a word of the model proves the key.
@@ -214,6 +213,8 @@ export function createLanguageModels(settings: SettingsController) {
           await backend.probeAgentProviderModel({ ...asked, model: tried });
         }
         if (form !== forms) return;
+        // Once it stands there, it is saved as what its user has chosen.
+        if (usual) edit((current) => (current.cloudLlmModel ? current : selectProviderModel(current, usual)));
         isTried = isPresent;
         const count = Number(found.modelCount ?? models.length);
         if (!tried && count > 0) {
