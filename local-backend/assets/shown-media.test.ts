@@ -9,6 +9,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
@@ -131,11 +132,16 @@ test('a film that is made anew still says when and where it was taken', async (t
 
 test('what is made of a file waits until all that came with it are made, too', async (t) => {
   const media = createTestMedia(t);
-  const film = media.make('long.avi', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=25', '-c:v', 'mjpeg');
+  const film = media.make('long.avi', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=40', '-c:v', 'mjpeg');
   const scan = media.picture('scan.tif');
   t.mock.timers.enable({ apis: ['setTimeout'] });
-  const long = shownMedium(film);
-  const { path } = (await shownMedium(scan))!;
+  let isOver = false;
+  const long = shownMedium(film).finally(() => {
+    isOver = true;
+  });
+  const scans = Array.from({ length: availableParallelism() }, () => shownMedium(scan));
+  const { path } = (await Promise.all(scans))[0]!;
+  assert.ok(!isOver, 'no photo waits behind a film while others could make it');
   t.mock.timers.tick(6 * 60_000);
   assert.ok(existsSync(path));
   await long;

@@ -17,7 +17,6 @@ import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
 import { inTemporaryFolder } from '../files/temporary-folder.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { resolveMediaBinary } from '../processes/media-binaries.ts';
-import { createSerialWork } from '../processes/serial-work.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
 import { writeJpegOfHeic } from './heic-jpeg.ts';
 import { MIME_BY_EXTENSION } from './media-types.ts';
@@ -50,12 +49,12 @@ const FOLDER = 'fabrio-shown-media';
 const KEPT = /^[0-9a-f]{64}\.\w+$/;
 const WORK = 'work-';
 
-// Each takes several processors for a part of its time.
-const lanes = Array.from({ length: Math.max(1, Math.floor(availableParallelism() / 2)) }, createSerialWork);
+/** Each takes several processors for a part of its time; but no photo waits for the end of a long film. */
+const MOST_AT_ONCE = Math.max(2, Math.floor(availableParallelism() / 2));
+const waiting: (() => void)[] = [];
+let working = 0;
 const kept = new Set<string>();
 let removal: NodeJS.Timeout | undefined;
-let waiting = 0;
-let turns = 0;
 
 /** Nothing for what pages can show, or can't be made so. A photo that can't be read is refused: nobody could do anything with it. */
 export async function shownMedium(source: string, name = basename(source)): Promise<ShownMedium | undefined> {
@@ -64,9 +63,7 @@ export async function shownMedium(source: string, name = basename(source)): Prom
   // Many a photo is only called so.
   const known = kindMadeAnew(name) === 'image' ? identifyMediaFile(source, 'image') : undefined;
   if (!isHeic && known?.kind === 'image') return { path: source, ...known };
-  turns += 1;
-  const lane = lanes[turns % lanes.length]!;
-  const work = async () => {
+  return inTurn(async () => {
     try {
       const recipe = isHeic ? HEIC : await recipeFor(source, name);
       if (!recipe) return undefined;
@@ -76,19 +73,21 @@ export async function shownMedium(source: string, name = basename(source)): Prom
       if (!isHeic && !CALLED_HEIC.test(name)) return undefined;
       throw isAccessError(cause) ? cause : new Error('asset_import_photo_unreadable', { cause });
     }
-  };
-  return keeping(() => lane(work));
+  });
 }
 
-/** Files that come together are taken together: the first of them waits for the last, which may be a long film. */
-async function keeping<Result>(work: () => Promise<Result>): Promise<Result> {
+/** Files that come together are taken together: what was made of the first waits for the last, which may be a long film. */
+async function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
   clearTimeout(removal);
-  waiting += 1;
+  if (working < MOST_AT_ONCE) working += 1;
+  else await new Promise<void>((begin) => waiting.push(begin));
   try {
     return await work();
   } finally {
-    waiting -= 1;
-    if (waiting === 0) removal = setTimeout(removeKept, KEPT_MS).unref();
+    const next = waiting.shift();
+    if (next) next();
+    else working -= 1;
+    if (working === 0) removal = setTimeout(removeKept, KEPT_MS).unref();
   }
 }
 
