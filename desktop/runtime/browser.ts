@@ -168,7 +168,11 @@ function launch(options: LaunchOptions): Browser {
   }
 
   const lendingFolder = join(options.profile, 'lent');
-  rmSync(lendingFolder, { recursive: true, force: true });
+  try {
+    rmSync(lendingFolder, { recursive: true, force: true });
+  } catch {
+    // The browser of a host that has died may still read in it: what it holds goes another time.
+  }
 
   return Object.freeze({
     pipe,
