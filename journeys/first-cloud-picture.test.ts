@@ -139,3 +139,28 @@ test('a service paints what is brushed over; everything else in the photo stays'
   ];
   for (const place of untouched) assert.deepEqual(after.at(...place), before.at(...place), String(place));
 });
+
+test('words beside a photo change it; beside what came of that they make a new picture, too', async (context) => {
+  const { baseUrl, seen, page, press } = await openSetup(context);
+  const orders = () => seen.filter(({ url }) => /images\/\w+$/.test(url));
+  const ordered = async (count: number) => {
+    await press(`${action('canvas.image-node.generate')}:enabled`);
+    const { url, body } = (await until(() => orders()[count - 1], `order ${count}`))!;
+    return [url.split('/').at(-1), Buffer.from(body, 'latin1').toString().includes('at night')];
+  };
+  const files = await fileDialog(page, () => press(action('canvas.start.files')));
+  await files.accept([media.picture('photo.png')]);
+  await press('[data-node-id^="import_"] .node-card-header');
+  await press(action('canvas.node.describe'));
+  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+  await page.keyboard.type('at night');
+  await addService(page, baseUrl);
+  assert.deepEqual(await ordered(1), ['edits', true]);
+  await press('[data-node-id^="provider_"] .node-card-header');
+  await press(action('canvas.node.describe'));
+  await takeShot(page, 'changed-picture');
+  await press(action('canvas.image-node.purpose.new'));
+  await press(action('canvas.image-node.prompt'));
+  await page.keyboard.type('at night');
+  assert.deepEqual(await ordered(2), ['generations', true]);
+});
