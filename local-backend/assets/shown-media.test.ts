@@ -99,6 +99,7 @@ test('what other devices bring becomes what pages show and play; what they know 
     assert.deepEqual([extension, mimeType], [medium.extension, medium.mimeType]);
     return [shownName(name, medium), codec];
   });
+  assert.equal(shownName('Tif', { path: '', extension: '.png', mimeType: 'image/png' }), 'Tif.png');
   assert.deepEqual(await Promise.all(shown), [
     ['scan.png', 'png'],
     ['IMG_1.jpg', 'mjpeg'],
@@ -128,6 +129,17 @@ test('a film that is made anew still says when and where it was taken', async (t
   ];
   const tags = execFileSync('ffprobe', [...told, path], { encoding: 'utf8' });
   for (const note of notes) assert.ok(tags.includes(`TAG:${note}`), tags);
+});
+
+test('a camera’s sound from all around stays as good as it was', async (t) => {
+  const media = createTestMedia(t);
+  const noise = ['-f', 'lavfi', '-i', 'anoisesrc=d=2:c=pink', '-ac', '6', '-c:a', 'ac3', '-b:a', '448k'];
+  const film = media.make('a.mts', '-i', media.film('a.mp4', { silent: true }), ...noise, '-c:v', 'copy');
+  const { path } = (await shownMedium(film))!;
+  const asked = ['-select_streams', 'a', '-show_entries', 'stream=channels,bit_rate', '-of', 'csv=p=0'];
+  const told = execFileSync('ffprobe', ['-v', 'error', ...asked, path], { encoding: 'utf8' });
+  const [channels, rate] = told.split(',').map(Number);
+  assert.ok(channels === 6 && rate! > 400_000, told);
 });
 
 test('what is made of a file waits until all that came with it are made, too', async (t) => {

@@ -4,7 +4,7 @@ import { readdirSync } from 'node:fs';
 import { rename } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { basename, extname, join } from 'node:path';
-import { isNonEmptyText } from '../../config/contracts/json-values.ts';
+import { isNonEmptyText, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
 import { removeAbandonedFiles, removeAbandonedFolder } from '../files/abandoned-folder.ts';
@@ -20,7 +20,7 @@ import { resolveMediaBinary } from '../processes/media-binaries.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
 import { writeJpegOfHeic } from './heic-jpeg.ts';
 import { MIME_BY_EXTENSION } from './media-types.ts';
-import { type ProbeReport, readProbeReport, readStart } from './probe-report.ts';
+import { type ProbeReport, positive, readProbeReport, readStart } from './probe-report.ts';
 
 export interface ShownMedium {
   /** There for some minutes. */
@@ -111,7 +111,9 @@ export function removeAbandonedMedia(): void {
 
 /** What somebody called the file before; with the right ending. */
 export const shownName = (name: string, { extension }: ShownMedium): string =>
-  kindMadeAnew(name) || OFTEN_PLAYED.test(name) ? name.slice(0, -extname(name).length) + extension : name;
+  kindMadeAnew(name) || OFTEN_PLAYED.test(name)
+    ? name.slice(0, name.length - extname(name).length) + extension
+    : name;
 
 async function isHeicPhoto(source: string): Promise<boolean> {
   const header = await readStart(source, HEADER_BYTES);
@@ -168,16 +170,21 @@ function soundRecipe({ audio }: ProbeReport, isPlayedMostly: boolean): Recipe | 
   return byFfmpeg('.flac', ...sound, '-c:a', 'flac');
 }
 
-function filmRecipe({ video, audio, duration }: ProbeReport): Recipe | undefined {
+function filmRecipe({ raw, video, audio, duration }: ProbeReport): Recipe | undefined {
   const isKnown = video?.codec === 'h264';
   if (!video || (!isKnown && !(duration <= LONGEST_SECONDS))) return undefined;
   const anew = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
+  // Many cameras record the sound all around them.
+  const heard = listOf(raw.streams)
+    .map(objectOf)
+    .find(({ codec_type }) => codec_type === 'audio');
+  const channels = Math.max(2, positive(heard?.channels) ?? 0);
   const evenSides = ['-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'];
   return byFfmpeg(
     '.mp4',
     // Unless it is named, ffmpeg leaves out when the film was taken.
     ...['-map', '0:v:0', '-map', '0:a:0?', '-map_metadata', '0', '-movflags', '+faststart'],
     ...(isKnown ? ['-c:v', 'copy'] : [...anew, ...evenSides]),
-    ...(audio?.codec === 'aac' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', '192k']),
+    ...(audio?.codec === 'aac' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', `${96 * channels}k`]),
   );
 }
