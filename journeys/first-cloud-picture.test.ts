@@ -98,6 +98,16 @@ test('a photo whose card was open when the first model came is redrawn by it', a
   await until(() => seen.find(({ url }) => url.endsWith('/images/edits')), 'the photo');
 });
 
+const pathOfResult = (page: Page): Promise<string | undefined> =>
+  until(
+    () =>
+      page.evaluate(async () => {
+        const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
+        return document.nodes.find(({ id }) => id.startsWith('provider_'))?.data.path as string | undefined;
+      }),
+    'the result',
+  );
+
 test('a service paints what is brushed over; everything else in the photo stays', async (context) => {
   const { baseUrl, seen, page, press } = await openSetup(context);
   const photo = media.picture('counter.png', 'testsrc2=s=800x600');
@@ -116,14 +126,7 @@ test('a service paints what is brushed over; everything else in the photo stays'
   await press(action('canvas.image-tool.prompt'));
   await page.keyboard.type('a loaf of bread');
   await press(`${action('canvas.enhance-image.submit')}:enabled`);
-  const result = await until(
-    () =>
-      page.evaluate(async () => {
-        const { document } = await window.localBackend!.projectOpen!({ projectId: 'default' });
-        return document.nodes.find(({ id }) => id.startsWith('provider_'))?.data.path as string | undefined;
-      }),
-    'the result',
-  );
+  const result = await pathOfResult(page);
   const order = seen.find(({ url }) => url.endsWith('/images/edits'))!;
   assert.match(Buffer.from(order.body, 'latin1').toString(), /a loaf of bread/);
   const [before, after] = [pixelsOf(photo), pixelsOf(result!)];
@@ -163,4 +166,35 @@ test('words beside a photo change it; beside what came of that they make a new p
   await press(action('canvas.image-node.prompt'));
   await page.keyboard.type('at night');
   assert.deepEqual(await ordered(2), ['generations', true]);
+});
+
+test('a service paints what is around a photo, and nothing of the photo itself', async (context) => {
+  const { baseUrl, page, press } = await openSetup(context);
+  const photo = media.picture('counter.png', 'testsrc2=s=800x600');
+  const files = await fileDialog(page, () => press(action('canvas.start.files')));
+  await files.accept([photo]);
+  await press('[data-node-id^="import_"] .node-card-header');
+  await press(action('canvas.node.describe'));
+  await page.waitForSelector(`${action('canvas.image-node.prompt')}:focus`);
+  await addService(page, baseUrl);
+  await press(action('canvas.image-node.more'));
+  await press('[role="menuitem"] ::-p-text(Extend)');
+  await takeShot(page, 'extend');
+  await press(`${action('canvas.enhance-image.submit')}:enabled`);
+  const [before, after] = [pixelsOf(photo), pixelsOf((await pathOfResult(page))!)];
+  assert.deepEqual([after.width, after.height], [960, 720]);
+  for (const [x, y] of [
+    [0, 0],
+    [799, 599],
+    [400, 300],
+  ] as const)
+    assert.deepEqual(after.at(x + 80, y + 60), before.at(x, y), `${x} ${y}`);
+  const painted = after.at(2, 2);
+  for (const [x, y] of [
+    [957, 2],
+    [2, 717],
+    [957, 717],
+    [78, 300],
+  ] as const)
+    assert.deepEqual(after.at(x, y), painted, `${x} ${y}`);
 });
