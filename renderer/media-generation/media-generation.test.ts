@@ -354,6 +354,31 @@ test('a result that came at once is written when the server is back, and only on
   assert.deepEqual(again, lost, 'both go by one name');
 });
 
+test('what a service has painted waits for the picture that it belongs into, while the server is away', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const { window: before } = globalThis;
+  context.after(() => Object.assign(globalThis, { window: before }));
+  let reads = 0;
+  const projectReadWebFile = async () => {
+    reads += 1;
+    if (reads === 1) throw failure('local_backend_unreachable');
+    return new Blob();
+  };
+  Object.assign(globalThis, { window: { localBackend: { projectReadWebFile } } });
+  const { providerId, modelId } = CLOUD;
+  const part = { assetId: 'asset:a', actionId: 'image.annotate', settings: {}, frame: {} };
+  const cloudTask = { taskId: 'task-1', context: { providerId, modelId, kind: 'image', endpoint: '' }, part };
+  const { generate, count } = setUp();
+  const generationFailure = { retryGeneration: false, cloudTask };
+  const result = generate({ route: CLOUD, node: nodeOf({ generationFailure }), recoveryOnly: true });
+  while (reads === 0) await new Promise(setImmediate);
+  await new Promise(setImmediate);
+  assert.equal(count('projectMaterializeGeneratedBytes'), 0);
+  context.mock.timers.tick(2000);
+  await result;
+  assert.equal(reads, 2);
+});
+
 test('a result that can’t be fetched for a moment is asked for again', async (context) => {
   context.mock.timers.enable({ apis: ['setTimeout'] });
   const answers = [new Error('media_provider_output_http_503'), ANSWERS.queryMediaGeneration];

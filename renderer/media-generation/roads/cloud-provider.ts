@@ -265,7 +265,7 @@ async function inItsPlace(
   { base64, mimeType }: InlineMedia,
 ): Promise<string> {
   try {
-    const original = await readProjectAssetBlob({ projectId, assetKey: part.assetId });
+    const original = await untilAnswered(() => readProjectAssetBlob({ projectId, assetKey: part.assetId }));
     return await toBase64(await withPaintedPart(part, original, blobFromBase64(base64, mimeType)));
   } catch (error) {
     console.error('[generation] the part could not be put into its picture', error);
