@@ -142,6 +142,66 @@ test('a camera’s sound from all around stays as good as it was', async (t) => 
   assert.ok(channels === 6 && rate! > 400_000, told);
 });
 
+/** Of 4 × 2 grey points each; `kinds` says what each page is: 0 a page, 1 a small copy of the one before, 4 its mask. */
+function scanOf(orientation: number, ...kinds: number[]): Buffer {
+  const points = Buffer.from([255, 0, 0, 0, 0, 0, 0, 0]);
+  const start = Buffer.from('II*\0\x10\0\0\0', 'latin1');
+  const length = 2 + 10 * 12 + 4;
+  const pages = kinds.map((kind, index) => {
+    const page = Buffer.alloc(length);
+    page.writeUInt16LE(10);
+    const entries = [
+      254,
+      kind,
+      256,
+      4,
+      257,
+      2,
+      258,
+      8,
+      259,
+      1,
+      262,
+      1,
+      273,
+      8,
+      274,
+      orientation,
+      278,
+      2,
+      279,
+      8,
+    ];
+    for (let entry = 0; entry < 10; entry += 1) {
+      const at = 2 + entry * 12;
+      page.writeUInt16LE(entries[2 * entry]!, at);
+      page.writeUInt16LE(4, at + 2);
+      page.writeUInt32LE(1, at + 4);
+      page.writeUInt32LE(entries[2 * entry + 1]!, at + 8);
+    }
+    page.writeUInt32LE(index === kinds.length - 1 ? 0 : 16 + length * (index + 1), length - 4);
+    return page;
+  });
+  return Buffer.concat([start, points, ...pages]);
+}
+
+test('a scan is upright, and one of several pages stays whole', async (t) => {
+  const { folder } = createTestMedia(t);
+  const scan = join(folder, 'scan.tif');
+  const shown = async (...pages: Parameters<typeof scanOf>) => {
+    writeFileSync(scan, scanOf(...pages));
+    const medium = await shownMedium(scan);
+    if (!medium) return undefined;
+    const grey = ['-f', 'rawvideo', '-pix_fmt', 'gray', 'pipe:1'];
+    const points = execFileSync('ffmpeg', ['-v', 'error', ...withSingleFiles(['-i', medium.path]), ...grey]);
+    return [(await createMediaProbeService().inspect(medium.path)).width, points.indexOf(255)];
+  };
+  assert.deepEqual(await shown(1, 0), [4, 0]);
+  assert.deepEqual(await shown(6, 0), [2, 1], 'it was held on its side');
+  for (const kind of [1, 4]) assert.deepEqual(await shown(1, 0, kind), [4, 0]);
+  assert.equal(await shown(1, 0, 0), undefined);
+});
+
 test('what is made of a file waits until all that came with it are made, too', async (t) => {
   const media = createTestMedia(t);
   const film = media.make('long.avi', '-f', 'lavfi', '-i', 'testsrc2=s=640x360:d=40', '-c:v', 'mjpeg');

@@ -1,7 +1,7 @@
 // Phones and cameras bring files that no page can show or play. On their way into a project they become what pages can, and every road
 // into a project leads through here.
 import { readdirSync } from 'node:fs';
-import { rename } from 'node:fs/promises';
+import { readFile, rename } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { isNonEmptyText, listOf, objectOf } from '../../config/contracts/json-values.ts';
@@ -20,6 +20,7 @@ import { resolveMediaBinary } from '../processes/media-binaries.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
 import { writeJpegOfHeic } from './heic-jpeg.ts';
 import { MIME_BY_EXTENSION } from './media-types.ts';
+import { hasFurtherPages, scanTurn } from './photo-turn.ts';
 import { type ProbeReport, positive, readProbeReport, readStart } from './probe-report.ts';
 
 export interface ShownMedium {
@@ -44,6 +45,7 @@ const LONGEST_SECONDS = 10 * 60;
 const KEPT_MS = 5 * 60_000;
 /** Only some of them hold a sound that pages don't know. */
 const OFTEN_PLAYED = /\.m4a$/i;
+const TIFF = /^(?:II\*\0|MM\0\*)/;
 const CALLED_HEIC = /\.(?:hei[cf]|hif)$/i;
 const FOLDER = 'fabrio-shown-media';
 const KEPT = /^[0-9a-f]{64}\.\w+$/;
@@ -137,12 +139,14 @@ async function made(source: string, { extension, write }: Recipe): Promise<strin
 
 const HEIC: Recipe = { extension: '.jpg', write: writeJpegOfHeic };
 
-const byFfmpeg = (extension: string, ...args: string[]): Recipe => ({
+const byFfmpeg = (extension: string, ...args: string[]): Recipe => readByFfmpeg([], extension, args);
+
+const readByFfmpeg = (reading: string[], extension: string, args: string[]): Recipe => ({
   extension,
   async write(source, output) {
     const { exit, stderr, endedBy } = await runCaptured(
       resolveMediaBinary('ffmpeg'),
-      withSingleFiles(['-v', 'error', '-i', source, ...args, output]),
+      withSingleFiles(['-v', 'error', ...reading, '-i', source, ...args, output]),
       { timeout: TIMEOUT_MS, maxBytes: MAX_OUTPUT_BYTES },
     );
     // Of a picture that it doesn't know it writes a black one.
@@ -154,10 +158,18 @@ const byFfmpeg = (extension: string, ...args: string[]): Recipe => ({
 async function recipeFor(source: string, name: string): Promise<Recipe | undefined> {
   const report = await readProbeReport(resolveMediaBinary('ffprobe'), source);
   const kind = kindMadeAnew(name);
-  if (kind === 'image') {
-    return byFfmpeg('.png', '-map', '0:v:0', '-vf', 'format=rgb24|rgba|gray|ya8', '-frames:v', '1');
-  }
+  if (kind === 'image') return pictureRecipe(source);
   return kind === 'video' ? filmRecipe(report) : soundRecipe(report, kind === undefined);
+}
+
+async function pictureRecipe(source: string): Promise<Recipe | undefined> {
+  const isScan = TIFF.test((await readStart(source, 4)).toString('latin1'));
+  const scan = isScan ? await readFile(source) : undefined;
+  // All but the first page would be lost.
+  if (scan && hasFurtherPages(scan)) return undefined;
+  const filters = [...(scan ? scanTurn(scan) : []), 'format=rgb24|rgba|gray|ya8'].join();
+  const picture = ['-map', '0:v:0', '-vf', filters, '-frames:v', '1'];
+  return readByFfmpeg(scan ? ['-noautorotate'] : [], '.png', picture);
 }
 
 /** Nothing is lost: what pages know stays as it is, and all else is written whole. */
