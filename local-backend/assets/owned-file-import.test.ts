@@ -5,6 +5,8 @@ import { join } from 'node:path';
 import { after, test } from 'node:test';
 import type { SingleAssetImport } from '../../config/contracts/asset-operations.ts';
 import { sha256 } from '../files/catalog-files.ts';
+import { createTestMedia } from '../media/test-media.ts';
+import { createMediaProbeService } from './media-probe-service.ts';
 import { importOwnedProjectFile } from './owned-file-import.ts';
 import { ownedFileImportPayload } from './owned-file-request.ts';
 import { validateOwnedModel } from './owned-model.ts';
@@ -23,6 +25,7 @@ async function importing(path: string, content?: string | Uint8Array) {
     projectId: 'film',
     payload: { path, expectedRevision: 1 },
     projectDirectory: () => project,
+    probe: createMediaProbeService(),
     importAsset(item) {
       const bytes = readFileSync(item.sourcePath);
       imported = { ...item, content: bytes.toString('utf8') };
@@ -54,6 +57,13 @@ test('a file of the project is placed as it was when it was asked for', async ()
     ['雨夜', '场记.md', { x: 120, y: 120 }],
   );
   assert.throws(() => readFileSync(imported!.sourcePath), { code: 'ENOENT' });
+});
+
+test('a film that is too long to be made anew comes in as a file: no page could play it', async (t) => {
+  const long = createTestMedia(t).make('long.avi', '-f', 'lavfi', '-i', 'color=s=16x16:r=1:d=601');
+  const answer = await importing('long.avi', readFileSync(long));
+  assert.ok(answer.ok && 'kind' in answer);
+  assert.deepEqual([answer.kind, imported?.kind, imported?.label], ['file', 'file', 'long.avi']);
 });
 
 test('a file that is not what its name says, or not a file of the project, is refused', async () => {

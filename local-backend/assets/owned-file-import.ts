@@ -15,6 +15,7 @@ import type {
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
+import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import type { WriteRefusal } from '../../config/contracts/project-answers.ts';
 import { renameSyncWithSharingRetry } from '../files/atomic-file.ts';
 import { ensureContained } from '../files/contained-path.ts';
@@ -82,7 +83,12 @@ export async function importOwnedProjectFile(
     const shown = await shownMedium(original, path);
     const captured = shown ? join(capture, 'shown.bin') : original;
     const identity = shown ? await copyHashed(shown.path, captured) : given;
-    const content = await classify(captured, extname(path).toLowerCase(), call.probe);
+    const extension = extname(path).toLowerCase();
+    // Nobody can look at what wasn't made anew, but it is there.
+    const isKept = !shown && !recoveryNode && kindMadeAnew(path) !== undefined;
+    const content: Classified = isKept
+      ? { kind: 'file', extension, metadata: {} }
+      : await classify(captured, extension, call.probe);
     const sourcePath = join(capture, `captured${content.extension}`);
     renameSyncWithSharingRetry(captured, sourcePath);
     const item = recoveryNode
