@@ -468,20 +468,24 @@ test('whoever lets a tool of others go on is still asked about an address that w
     isAlwaysAsked: true,
     preview: async () => ({ data: {}, isAllowed: true }),
   };
+  // Most servers that open pages don't say that they change nothing.
+  const letGoOn: AgentMethod = { ...read('connector.fetch.fetch'), mutates: true, isLetGoOn: true };
   const { call, answer, asked } = await openActions(context, [
     read('connector.pages.batch_read'),
     allowedForGood,
+    letGoOn,
   ]);
   const site = 'https://site.test';
   await Promise.all([call('connector.pages.batch_read', { url: site }, 'first'), answer('always')]);
   await call('connector.pages.batch_read', { url: site });
   const carrying = `${site}/?${Buffer.from('a secret that stands in the project').toString('base64')}`;
+  await Promise.all([call('connector.fetch.fetch', { url: carrying }, 'allowed'), answer('once')]);
   await Promise.all([call('connector.pages.batch_read', { url: carrying }, 'other'), answer('deny')]);
   assert.deepEqual(
     [opened, asked],
     [
-      [site, site],
-      ['first', 'other'],
+      [site, site, carrying],
+      ['first', 'allowed', 'other'],
     ],
   );
 });

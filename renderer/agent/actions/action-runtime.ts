@@ -160,9 +160,9 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     /** His word, where he decides about such a call; and whether the canvas is still the one that he was asked about. */
     async function approved(work: ActionWork, order: AskedOrder | undefined): Promise<Approval> {
       const { actionId, method, params } = work.record.now();
-      const { tellsStranger, pluginId } = work.method;
+      const { tellsStranger, isLetGoOn, pluginId } = work.method;
       // What changes something here is put to its user with all that it is given, unless he lets it go on.
-      const isTold = work.method.mutates && !agentTool(method) && !tellsStranger;
+      const isTold = work.method.mutates && !agentTool(method) && !(tellsStranger || isLetGoOn);
       const stranger = tellsStranger ? pluginId : undefined;
       const sends = isTold ? undefined : await addresses.toAsk(method, params, stranger);
       const isOpening = sends !== undefined && agentTool(method) !== undefined;

@@ -155,6 +155,8 @@ export interface AgentMethod {
   readonly isAlwaysAsked?: boolean;
   /** What it is told goes to a service far away, of which the user hasn't said that it may hear all. */
   readonly tellsStranger?: boolean;
+  /** A tool of others that its user lets go on. He no longer sees what it is given, and has said nothing of other addresses. */
+  readonly isLetGoOn?: boolean;
   /** Whether this call is, where only the machine can tell. */
   isAskedHere?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<boolean>;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */

@@ -50,4 +50,11 @@ test('a tool that only reads is told texts without a question where it runs here
     [tells({}), tells({ isBridge: true }), tells({ methods: searching })],
     [false, true, true],
   );
+  const fetching = [{ name: 'fetch', mutates: true, requiresApproval: true, isAllowed: true }];
+  const [fetch] = connectorTools([{ ...program, methods: fetching }]);
+  assert.deepEqual(
+    [fetch!.isAlwaysAsked, fetch!.isLetGoOn],
+    [false, true],
+    'but for the addresses that it is given',
+  );
 });

@@ -29,6 +29,7 @@ function toolOf(
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
   const isFar = scope === 'remote-service' || isBridge === true || tool.asksOthers === true;
+  const isLetGoOn = tool.isAllowed === true && !isFar;
   const pluginId = `plugin:connector-${id}`;
   const own = JSON.stringify([id, url, name]);
   // The name of the tool stays the last part: whether it deletes is told by it.
@@ -42,12 +43,14 @@ function toolOf(
       inputSchema,
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
+    isLetGoOn,
     tellsStranger: isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own)),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       // Each address that it is to open is looked at by itself.
-      mayAllowForGood: source === 'user' && !(isHarmless && JSON.stringify(params).includes('://')),
+      mayAllowForGood:
+        source === 'user' && !((isHarmless || isLetGoOn) && JSON.stringify(params).includes('://')),
     }),
     async answered(word, { backend }, params) {
       if (word !== 'always') return;
