@@ -3,6 +3,7 @@
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
 import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import { isLikeMedium, isProgramName, isScriptName, isShownFetched } from '../values/clicked-names.ts';
 import { openedAs } from '../values/opened-as.ts';
 import type { HostToolName } from './agent-tools.ts';
 import { isAbsolutePath } from './verification-command.ts';
@@ -161,25 +162,15 @@ const STARTED_UNSEEN = [
   /^(?:AGENTS?|CLAUDE|GEMINI|QWEN|WARP|CRUSH|IFLOW|CODEBUDDY)(?:\.\w+)?\.md$/i,
   /~\d/,
 ];
-/** In any folder: as soon as it is shown, pictures that these name are fetched from wherever they lie. */
-const SHOWS_FETCHED =
-  /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
-
-/** A double click runs them. */
-const CLICKED =
-  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
-/** So it does with scripts on Windows, which hides their endings: one looks like the film beside it. */
-const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
-const LIKE_MEDIUM = /\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
 /** Of the project, or of any that is named whole. Further down in a project, web pages keep their scripts in such folders, too. */
 const MEDIA_FOLDER = /^(?:(?:[a-z]:)?[\\/].*[\\/]|(?:\.[\\/])*)(?:exports|assets)[\\/]/i;
 const runsByClick = (place: string): boolean =>
-  CLICKED.test(place) || (SCRIPT.test(place) && (LIKE_MEDIUM.test(place) || MEDIA_FOLDER.test(place)));
+  isProgramName(place) || (isScriptName(place) && (isLikeMedium(place) || MEDIA_FOLDER.test(place)));
 
 function startedUnseen(path: unknown, given: unknown): TrustChange[] {
   const place = textOf(path).trim();
   const isHidden = place.split(/[\\/]/).some((name) => STARTED_UNSEEN.some((form) => form.test(name)));
-  if (!(isHidden && isAbsolutePath(place)) && !SHOWS_FETCHED.test(place) && !runsByClick(place)) return [];
+  if (!(isHidden && isAbsolutePath(place)) && !isShownFetched(place) && !runsByClick(place)) return [];
   return told([
     ['path', path],
     ['given', given],

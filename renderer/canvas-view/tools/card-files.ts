@@ -8,6 +8,7 @@ import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
+import { nameOutside } from '../../media/name-outside.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
@@ -41,9 +42,10 @@ export async function downloadCardFiles(
   for (const [index, node] of files.entries()) {
     const title = titleOf(node) || `${translate('文件')} ${index + 1}`;
     const text = isWritten(node) && textFileOf(node, title);
-    const content = text || (await readFileToSave(projectId, currentProjectMediaAssetId(node), node.type));
+    const assetId = currentProjectMediaAssetId(node);
+    const content = text || (await readFileToSave(projectId, assetId, node.type));
     contents.push(content);
-    titles.push(text ? text.name : mediaFileName(title, content.type));
+    titles.push(text ? text.name : await nameOutside(mediaFileName(title, content.type), projectId, assetId));
   }
   const names = distinctNames(titles);
   const [only, ...others] = contents;

@@ -12,6 +12,7 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { nameOutside } from '../../media/name-outside.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
@@ -110,7 +111,11 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
           label="下载文件"
           actionId={`${PREFIX}.download`}
           disabled={!assetId || isReading}
-          onClick={() => void withContent((content) => saveFile(content, fileName))}
+          onClick={() =>
+            void withContent(async (content) =>
+              saveFile(content, await nameOutside(fileName, editing.projectId, assetId)),
+            )
+          }
         />
         {/\.(csv|tsv)$/i.test(fileName) && (
           <IconButton

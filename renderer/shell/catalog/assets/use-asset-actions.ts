@@ -7,6 +7,7 @@ import { freeCopyLabel } from '../../../../config/contracts/values/copy-label.ts
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { tellDamaged } from '../../../canvas-view/assets/tell-import.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { nameOutside } from '../../../media/name-outside.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../../media/save-file.ts';
 import { readFileToSave } from '../../../media/use-project-media-stream.ts';
@@ -219,7 +220,9 @@ export function useAssetActions(context: AssetActionsContext) {
         if (!getLocalBackend().offers('projectReadWebFile')) throw new Error('asset_export_unavailable');
         try {
           for (const asset of chosen) {
-            saveFile(await readFileToSave(projectId, asset.assetId, asset.kind), shownLabel(asset, t));
+            const { assetId, kind } = asset;
+            const content = await readFileToSave(projectId, assetId, kind);
+            saveFile(content, await nameOutside(shownLabel(asset, t), projectId, assetId));
           }
         } catch (error) {
           throw failure('asset_export_failed', { reason: failureOf(error) });

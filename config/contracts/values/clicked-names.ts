@@ -1,0 +1,19 @@
+// Names of files with which a system does something by itself: mostly, a double click runs them.
+
+const PROGRAM =
+  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
+const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
+const SHOWS_FETCHED =
+  /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
+const LIKE_MEDIUM = /\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
+
+export const isProgramName = (name: string): boolean => PROGRAM.test(name);
+
+/** In any folder: as soon as it is shown, pictures that these name are fetched from wherever they lie. */
+export const isShownFetched = (path: string): boolean => SHOWS_FETCHED.test(path);
+
+/** Windows runs them, and hides their endings: one looks like the film beside it. */
+export const isScriptName = (name: string): boolean => SCRIPT.test(name);
+
+/** Without its last ending. */
+export const isLikeMedium = (name: string): boolean => LIKE_MEDIUM.test(name);
