@@ -400,9 +400,14 @@ test('who is asked about a program that an agent adds reads its script, and what
   );
 });
 
-test('what was allowed for good doesn’t hold for another folder in the place of the project', async () => {
+test('what was allowed for good doesn’t hold for code that others have changed, nor for another folder in the place of the project', async () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
-  writeFileSync(join(folder, 'check.js'), '');
+  // A build writes code each time.
+  const build = "require('node:fs').writeFileSync('built.js', String(Date.now()));";
+  writeFileSync(join(folder, 'check.js'), `${build} require('./kit/steps.js')`);
+  mkdirSync(join(folder, 'kit'), { recursive: true });
+  const steps = join(folder, 'kit/steps.js');
+  writeFileSync(steps, '');
   const method = 'workspace.run_command';
   const check = { command: 'npm', args: ['run', 'check'] };
   const run = async (): Promise<Answer> => {
@@ -411,8 +416,14 @@ test('what was allowed for good doesn’t hold for another folder in the place o
     return ask('run-command', { ...check, invocationId, permissionExecution: true });
   };
   assert.equal((await approved(method, check, 'always')).ok, true);
-  // A build writes code each time.
-  writeFileSync(join(folder, 'built.js'), '');
+  for (const _ of [1, 2]) assert.equal((await run()).ok, true);
+  // Somebody who shares the folder writes there.
+  const content = "require('node:fs').writeFileSync('unasked', '')";
+  writeFileSync(steps, content);
+  assert.equal((await run()).code, 'WORKSPACE_PERMISSION_REQUIRED');
+  const asked = await ask('permissions/check', { method, actionId: newId(), params: check });
+  assert.deepEqual(asked.permission.unread, [`kit/steps.js\n${content}`]);
+  writeFileSync(steps, '');
   assert.equal((await run()).ok, true);
   await server.stop();
   // As it comes back from somebody who had it for a while.

@@ -30,8 +30,9 @@ export function programsAmong(root: string, words: readonly string[], cwd = root
     .flatMap((path) => MEANT.map((end) => path + end).filter(isFile));
 }
 
+/** Also what tells a program which code it loads. */
 const CODE =
-  /\.(?:py[cdwz]?|[cm]?[jt]sx?|node|rb|pl|lua|sh|bat|cmd|ps1|exe|so[.\d]*|dll|jar|_?pth)$|^(?:package\.json|pyvenv\.cfg)$/i;
+  /\.(?:py[cdwz]?|[cm]?[jt]sx?|node|wasm|rb|pl|lua|sh|bat|cmd|ps1|exe|so[.\d]*|dll|jar|_?pth)$|^\.\w+rc(?:\.\w+)?$|^(?:package\.json|tsconfig.*\.json|pyvenv\.cfg|pyproject\.toml|setup\.cfg|(?:pytest|tox)\.ini|makefile)$/i;
 /** Python's copies of what it has loaded. `withoutCopies` has it neither read them there nor write them. */
 const COPIES = '__pycache__';
 /** For such a program: whoever had the folder could have left another one in the place of what stands in the source. */
@@ -56,12 +57,29 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   });
 }
 
+/** Shorter ones are code, and hardly any film is. */
+const LEAST_FILM = 2 * 1024 ** 2;
+const PACKAGES = 'node_modules';
+
+/** All code that a command in the folder of a project may load, also from packages beside it, each with what tells another one from it. */
+export function codeOfProject(root: string): Map<string, string> {
+  const ofMedia = codeBelow(join(root, MEDIA), Infinity).filter(
+    (path) => !/\.m?ts$/i.test(path) || statSync(path).size < LEAST_FILM,
+  );
+  const own = [...codeBelow(root, Infinity), ...ofMedia];
+  const beside = codeBelow(join(dirname(root), PACKAGES), Infinity);
+  // Of packages there may be thousands: they aren't read.
+  return new Map(
+    [...own, ...beside].map((path) => [path, path.includes(PACKAGES) ? stampOf(path) : digestOf(path)]),
+  );
+}
+
 /** What no program loads: those copies, what the application keeps, and a project's media. Films of some cameras end like code. */
 const PASSED_OVER = [COPIES, '.quillion'];
 const [PROJECT, MEDIA] = ['project.sqlite', 'assets'];
 
 /** The nearest first. A program that lies above projects has nothing to do with what is in them. */
-function codeBelow(folder: string): string[] {
+function codeBelow(folder: string, most = MOST, mostFolders = Math.max(most, MOST_FOLDERS)): string[] {
   const folders = [folder];
   const code: string[] = [];
   for (const each of folders) {
@@ -74,9 +92,9 @@ function codeBelow(folder: string): string[] {
         if (!PASSED_OVER.includes(entry.name) && !(isProject && entry.name === MEDIA)) folders.push(path);
       } else if (isCode(entry, path)) code.push(path);
     }
-    if (code.length > MOST || folders.length > MOST_FOLDERS) break;
+    if (code.length > most || folders.length > mostFolders) break;
   }
-  return code.slice(0, MOST);
+  return code.slice(0, most);
 }
 
 function isCode(entry: Dirent, path: string): boolean {
@@ -101,9 +119,15 @@ const digests = new Map<string, { stamp: string; digest: string }>();
 /** Reading a larger one, such as what speaks to a graphics card, would hold up the whole server. */
 const MOST_READ = 32 * 1024 ** 2;
 
-function digestOf(path: string): string {
+/** Nobody can set when a file was last changed in any way. */
+function stampOf(path: string): string {
   const { size, mtimeMs, ctimeMs } = statSync(path);
-  const stamp = `${size} ${mtimeMs} ${ctimeMs}`;
+  return `${size} ${mtimeMs} ${ctimeMs}`;
+}
+
+function digestOf(path: string): string {
+  const { size, mtimeMs } = statSync(path);
+  const stamp = stampOf(path);
   const known = digests.get(path);
   if (known?.stamp === stamp) return known.digest;
   const digest = (size <= MOST_READ && readDigest(path)) || `${size} ${Math.trunc(mtimeMs / 1000)}`;

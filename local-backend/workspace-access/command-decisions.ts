@@ -98,9 +98,14 @@ export function createWorkspaceCommandDecisionAuthority({
     describeCommand(method, params);
     const workspace = files.workspaceOf(projectId);
     const contentDigest = workspace.contentDigest(method, params);
-    const decision = evaluateWorkspaceCommand(authorization, projectId, method, params, contentDigest);
+    const isOfCode = (rule: WorkspacePermissionRule) =>
+      rule.contentDigest !== undefined && rule.projectId === projectId;
+    const changed = contentDigest && authorization.rules.some(isOfCode) ? workspace.changedCode() : [];
+    // With other code behind it, it is no longer the one that was allowed.
+    const known = changed.length > 0 ? undefined : contentDigest;
+    const decision = evaluateWorkspaceCommand(authorization, projectId, method, params, known);
     const isAsked = decision.effect === 'ask' && method !== 'workspace.remove';
-    const unread = isAsked ? workspace.unreadFor(params) : [];
+    const unread = isAsked ? workspace.unreadFor(params, changed) : [];
     return {
       ...decision,
       policyDigest: authorization.policyDigest,
@@ -155,6 +160,7 @@ export function createWorkspaceCommandDecisionAuthority({
     );
     const isKept = (rule: WorkspacePermissionRule) =>
       !saved.some((next) => isSameText({ ...rule, contentDigest: '' }, { ...next, contentDigest: '' }));
+    if (contentDigest) files.workspaceOf(identity.projectId).noteCode();
     files.updateAuthorization(
       { rules: [...rules.filter(isKept), ...saved], expectedPolicyDigest: descriptor.policyDigest },
       { ...identity, source: 'chat-always', approvalId: textOf(receipt.id) },

@@ -5,6 +5,7 @@ import { failure } from '../../config/contracts/failure.ts';
 import { isObject, isText } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { isFile, realPathOf } from '../files/path-facts.ts';
+import { withoutCopies } from '../files/programs-among.ts';
 import { programsNamed } from '../processes/search-path.ts';
 
 const ON_WINDOWS = process.platform === 'win32';
@@ -93,6 +94,7 @@ export function verificationEnvironment(projectRoot: string): NodeJS.ProcessEnv 
   return {
     ...Object.fromEntries(copies),
     ...VERIFICATION_VARIABLES,
+    ...withoutCopies(),
     QUILLION_PROJECT_ROOT: projectRoot,
     PATH: searchPathFor(projectRoot),
   };

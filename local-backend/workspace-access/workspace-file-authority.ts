@@ -13,6 +13,7 @@ import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
 import { pathsIn, placeNow } from '../files/programs-among.ts';
+import { allowedCode } from './allowed-code.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -66,6 +67,8 @@ export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 
 const filesIn = (folder: string): string[] =>
   isFolder(folder) ? optionalNames(folder, { recursive: true }).map((name) => join(folder, name)) : [];
+
+const PACKAGE = /^.*?[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+/;
 
 /** One that can't be looked at may be there. */
 function isGone(path: string): boolean {
@@ -136,6 +139,7 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
   function workspaceOf(projectId: unknown) {
     const scope = paths.scopeOf(projectId);
     const files = createFileOperations(paths, scope, assertWritablePath, formerNames);
+    const code = allowedCode(scope.root);
     const [assets, trash] = [join(scope.root, 'assets'), trashOf(scope)];
     const wordsOf = (params: JsonObject) => [...textsIn(params), ...shells.wholeInput(params)].join('\n');
     const placeOf = (path: unknown) => paths.target(scope, path).path;
@@ -179,15 +183,22 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         options.noteOfAgent(place);
         return moved;
       },
-      /** What agents have written here, and nobody has read who agreed to a command. */
-      unreadFor(params: JsonObject): string[] {
+      /** What agents have written here, and nobody has read who agreed to a command; and what has `changed` since one was allowed for good. */
+      unreadFor(params: JsonObject, changed: readonly string[] = []): string[] {
         const words = wordsOf(params);
         const said = words.toLowerCase();
         // Agents write what lies there by other tools, or had written it before they replaced or deleted it.
         const named = [assets, ...(said.includes(basename(trash)) ? [trash] : [])]
           .flatMap(filesIn)
           .filter((place) => said.includes(basename(place).toLowerCase()) && lookAt(place)?.text);
-        return [...shells.wholeInput(params), ...unread.told(words, lookAt, named)];
+        const own = changed.filter((place) => !PACKAGE.test(place));
+        // Nobody reads through packages: they are told by their names.
+        const packages = new Set(changed.flatMap((place) => PACKAGE.exec(place)?.[0] ?? []));
+        return [
+          ...shells.wholeInput(params),
+          ...unread.told(words, lookAt, [...own, ...named]),
+          ...[...packages].map((place) => shownFrom(scope.root, place)),
+        ];
       },
       /**
        * The same of a program that is added or switched on, in whichever project it lies. Where an agent does that, or it has changed, with the
@@ -225,13 +236,15 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         return { is: [moved, ...brought].some(isProgram) };
       },
       runCommand: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
-        runVerification(paths, scope, left, given, approved, signal),
+        code.during(() => runVerification(paths, scope, left, given, approved, signal)),
       shell: (given: JsonObject, approved: unknown, signal?: AbortSignal) =>
-        shells.shell(scope, given, approved, signal),
+        code.during(() => shells.shell(scope, given, approved, signal)),
       shellOpen: (given: JsonObject, approved: unknown) => shells.shellOpen(scope, given, approved),
       shellWrite: (given: JsonObject) => shells.shellWrite(scope, given),
       shellRead: (given: JsonObject) => shells.shellRead(scope, given),
       shellKill: (given: JsonObject) => shells.shellKill(scope, given),
+      changedCode: code.changed,
+      noteCode: code.note,
       /** Of what a command would run; nothing where its words say all. */
       contentDigest: (method: string, params: JsonObject) =>
         method === 'workspace.run_command' ? contentOf(scope, files.digestOf, params) : undefined,
