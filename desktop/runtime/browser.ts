@@ -259,10 +259,13 @@ function watchTargets(pipe: BrowserPipe, keepForeign: boolean) {
       });
       return;
     }
+    const isPage = targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:');
+    const isClosed = isPage && (targetInfo.openerId || !keepForeign);
+    // A file that fell on a page, or that a link names, would read all others before it is closed. So none of it comes.
+    if (isClosed) session.send('Fetch.enable', {});
     // A paused popup that is closed hangs the page that opened it.
     session.send('Runtime.runIfWaitingForDebugger');
-    const isPage = targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:');
-    if (isPage && (targetInfo.openerId || !keepForeign)) {
+    if (isClosed) {
       pipe.send('Target.closeTarget', { targetId: targetInfo.targetId });
     } else {
       pipe.send('Target.detachFromTarget', { sessionId });
