@@ -14,6 +14,7 @@ export const MAX_ARCHIVE_FILES = 100_000;
 const PLAIN_PATHS = [
   /^sessions\/(active|archived|project)\/[a-zA-Z0-9_./-]+\.(json|jsonl)$/,
   /^canvases\/[a-zA-Z0-9_./-]+\.json$/,
+  /^canvases\/history\/packed\/[0-9a-f.]+\.zst$/,
 ];
 
 /** Decides for both ways: what no archive may bring back is left out of one, such as what a crash left behind. */

@@ -18,6 +18,7 @@ import { rewriteProjectPaths } from '../../files/project-paths.ts';
 import { type AssetRecord, recoverAssetNode, referencedIn } from '../assets/asset-recovery.ts';
 import { readAssetRow, registerAssetBlob } from '../assets/asset-rows.ts';
 import { readCanvasAssets, spokenLinesOf } from '../assets/asset-views.ts';
+import { STEPS_FOLDER } from '../database/packed-steps.ts';
 import { savedTogether, savedWrite } from '../database/saved-write.ts';
 import { importAssets } from '../imports/asset-import.ts';
 import { importKindOf } from '../imports/import-items.ts';
@@ -52,7 +53,6 @@ export interface CanvasCopyRequest {
   targetMetadataFingerprint?: string;
 }
 
-const HISTORY_FOLDER = 'canvases/history/objects';
 /** What of an asset's record names its place in the project that it leaves. */
 const OF_THE_FORMER_PROJECT = ['artifactPath', 'url', 'webAssetKey', 'blobId', 'sourceNodeId', 'assetId'];
 
@@ -379,7 +379,7 @@ function movedEntry(
   const fileContentVersions = versions.map((version) => movedVersion(target, source, version, ids, created));
   const moved = relocation.document(document);
   const fields = { ...marks, ...(versions.length > 0 && { fileContentVersions }) };
-  return JSON.parse(target.payloadFiles.put(moved, HISTORY_FOLDER, fields)) as StoredHistoryEntry;
+  return JSON.parse(target.payloadFiles.put(moved, STEPS_FOLDER, fields)) as StoredHistoryEntry;
 }
 
 /** The earlier content of a text file, which a step of undo brings back. */

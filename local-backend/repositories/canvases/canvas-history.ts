@@ -14,6 +14,7 @@ import { errorCode } from '../../files/error-code.ts';
 import { isMissing, recoverAssetNode } from '../assets/asset-recovery.ts';
 import { readCanvasAssets } from '../assets/asset-views.ts';
 import { canonicalForm, lastingForm } from '../database/canonical-form.ts';
+import { STEPS_FOLDER } from '../database/packed-steps.ts';
 import type { PayloadFileReference } from '../database/payload-files.ts';
 import { Unchanged } from '../database/saved-write.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -32,7 +33,6 @@ import {
 import { lostWork } from './lost-work.ts';
 import { requireSnapshot } from './snapshots.ts';
 
-const HISTORY_FOLDER = 'canvases/history/objects';
 const MAX_STEPS = 100;
 const SOURCES = { undo: 'past', redo: 'future' } as const;
 
@@ -533,7 +533,7 @@ function storedEntry(
   versions = fileContentVersions(document),
 ): PayloadFileReference {
   const copiedFields = versions?.length ? { fileContentVersions: versions } : {};
-  return JSON.parse(store.documents.write(document, HISTORY_FOLDER, copiedFields));
+  return JSON.parse(store.documents.write(document, STEPS_FOLDER, copiedFields));
 }
 
 /** A step whose file was lost or damaged is passed over, or nobody would come to those behind it any more. */

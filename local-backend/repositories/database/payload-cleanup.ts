@@ -2,12 +2,13 @@
 // database names any more goes after a day, or earlier when it takes more room than the canvases: in small steps, each
 // under the project's lock and none while somebody waits.
 import { existsSync, readFileSync, rmSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setImmediate as pause } from 'node:timers/promises';
 import { ensureContained } from '../../files/contained-path.ts';
 import { optionalNames } from '../../files/optional-file.ts';
 import { DATABASE_NAME, openProjectDatabase, RECOVERY_FOLDER, signatureOf } from './database-image.ts';
 import type { ProjectDatabase } from './engine.ts';
+import { PACKED_FOLDER, partsOfPacked, STEPS_FOLDER } from './packed-steps.ts';
 
 export interface CleanupTurn {
   /** Runs a few milliseconds of work while nobody else works on the project. */
@@ -22,11 +23,12 @@ export interface CleanupTurn {
 /** The folders whose files are named by the database alone; journals look after those of conversations. */
 const FOLDERS = [
   'canvases/current/checkpoints',
-  'canvases/history/objects',
+  STEPS_FOLDER,
+  PACKED_FOLDER,
   'sessions/project/operations/objects',
 ];
 /** A payload file, or what a killed process left of one. */
-const OWN_FILE = /^[0-9a-f]{64}\.json(?:\.tmp-[0-9a-f-]{36})?$/;
+const OWN_FILE = /^(?:[0-9a-f]{64}\.json|[0-9a-f.]+\.zst)(?:\.tmp-[0-9a-f-]{36})?$/;
 const PAYLOAD_PATH = /(?:canvases|sessions)\/[a-zA-Z0-9_./-]+\/[0-9a-f]{64}\.json/g;
 const KEPT_MS = 24 * 60 * 60 * 1000;
 const KEPT_WITHOUT_ROOM_MS = 10 * 60 * 1000;
@@ -96,9 +98,17 @@ async function unusedFiles(
       db.close();
     }
   }
-  const [used, unused] = [true, false].map((isUsed) =>
-    files.filter(({ path }) => named.has(path) === isUsed),
-  );
+  const isNamed = ({ path }: PayloadFile) => {
+    const { step } = partsOfPacked(basename(path));
+    return named.has(step ? `${STEPS_FOLDER}/${step}.json` : path);
+  };
+  // Without its base a packed step can't be read.
+  const bases = new Set(files.filter(isNamed).map(({ path }) => partsOfPacked(basename(path)).base));
+  const isInUse = (file: PayloadFile) => {
+    const { step, base } = partsOfPacked(basename(file.path));
+    return base && !step ? bases.has(base) : isNamed(file);
+  };
+  const [used, unused] = [true, false].map((isUsed) => files.filter((file) => isInUse(file) === isUsed));
   const excess = beyondRoom(unused!, used!, leastRoom);
   const isTooMuch = (file: PayloadFile) =>
     excess.has(file.ino) && file.mtimeMs < now() - KEPT_WITHOUT_ROOM_MS;

@@ -23,9 +23,15 @@ import {
 } from '../../files/atomic-file.ts';
 import { passesLink } from '../../files/contained-path.ts';
 import { rewritePathsInJson } from '../../files/project-paths.ts';
+import {
+  findPackedStep,
+  MAX_PAYLOAD_BYTES,
+  PACKED_FOLDER,
+  readPackedStep,
+  STEPS_FOLDER,
+} from './packed-steps.ts';
 
 export const FORMAT = 'fabrio-file-payload.v1';
-export const MAX_PAYLOAD_BYTES = 50 * 1024 * 1024;
 
 /** What a database column holds in place of a body; fields copied for queries may stand before it. */
 export interface PayloadFileReference {
@@ -265,7 +271,8 @@ export class PayloadFiles {
     const target = this.#locate(path);
     const found = lstatSync(target);
     if (!found.isFile() || found.size > MAX_PAYLOAD_BYTES) throw new Error('project_payload_file_invalid');
-    const bytes = readWhole(target, found.size);
+    const isPacked = !target.endsWith('.json');
+    const bytes = isPacked ? readPackedStep(target) : readWhole(target, found.size);
     if (hash('sha256', bytes) !== sha256) throw new Error('project_payload_integrity_failed');
     return isPlace(writtenAt) ? this.#asItLiesNow(bytes, writtenAt) : bytes;
   }
@@ -274,10 +281,15 @@ export class PayloadFiles {
     return rewritePathsInJson(bytes, directory, this.directory, projectId, basename(this.directory));
   }
 
-  /** A conversation's folder moves when it is archived or taken up again; references keep the older path. */
+  /**
+   * A conversation's folder moves when it is archived or taken up again, and steps of undo are packed; references keep the older
+   * path.
+   */
   #locate(path: string): string {
     const target = this.target(path);
     if (existsSync(target)) return target;
+    if (path.startsWith(`${STEPS_FOLDER}/`))
+      return findPackedStep(this.folder(PACKED_FOLDER), basename(path, '.json')) ?? target;
     const moved = path.startsWith(ACTIVE_SESSIONS)
       ? ARCHIVED_SESSIONS + path.slice(ACTIVE_SESSIONS.length)
       : path.startsWith(ARCHIVED_SESSIONS)

@@ -1,7 +1,8 @@
-// Chooses the moments in which projects get rid of payload files that nothing names any more.
+// Chooses the moments in which projects pack their steps of undo, and get rid of payload files that nothing names any more.
 import { readdir } from 'node:fs/promises';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
 import { removeUnusedPayloads } from '../database/payload-cleanup.ts';
+import { packSteps } from '../database/step-packing.ts';
 import type { ProjectFileLock } from '../projects/project-lock.ts';
 import type { ProjectAccess } from './project-access.ts';
 
@@ -37,14 +38,15 @@ export function createPayloadUpkeep(
       }
     };
     let isDone = true;
-    try {
-      if (!access.projectExists(projectId)) return;
-      isDone = await removeUnusedPayloads(access.projectDirectory(projectId), {
-        exclusively,
-        isWanted: isBusy,
-      });
-    } catch (error) {
-      console.error('PROJECT_PAYLOAD_CLEANUP_FAILED', projectId, error);
+    // Each by itself: on a full disk nothing can be packed, and there it matters most that the rest goes.
+    for (const work of [packSteps, removeUnusedPayloads]) {
+      try {
+        if (!access.projectExists(projectId)) return;
+        const isAtItsEnd = await work(access.projectDirectory(projectId), { exclusively, isWanted: isBusy });
+        isDone &&= isAtItsEnd;
+      } catch (error) {
+        console.error('PROJECT_PAYLOAD_CLEANUP_FAILED', projectId, error);
+      }
     }
     if (isDone) nextRuns.set(projectId, Date.now() + REST_MS);
   }

@@ -15,7 +15,7 @@ import {
   RECOVERY_FOLDER,
 } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
-import { MAX_PAYLOAD_BYTES } from '../database/payload-files.ts';
+import { MAX_PAYLOAD_BYTES } from '../database/packed-steps.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { namedFile } from './named-files.ts';
 
