@@ -57,4 +57,9 @@ test('a tool that only reads is told texts without a question where it runs here
     [false, true],
     'but for the addresses that it is given',
   );
+  // Also one far away that may be told all texts: they aren't for whoever owns an address.
+  const kept = { getItem: () => JSON.stringify([JSON.stringify(['notes', null, 'fetch'])]) };
+  Object.defineProperty(globalThis, 'localStorage', { value: kept, configurable: true });
+  const [far] = connectorTools([{ ...program, isBridge: true, methods: fetching }]);
+  assert.deepEqual([far!.tellsStranger, far!.isLetGoOn], [false, true]);
 });

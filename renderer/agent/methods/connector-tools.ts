@@ -29,9 +29,10 @@ function toolOf(
   const { name, description, mutates, inputSchema = { type: 'object' }, timeoutMs } = tool;
   const isHarmless = source === 'bundled' ? !mutates : tool.isReadOnly === true;
   const isFar = scope === 'remote-service' || isBridge === true || tool.asksOthers === true;
-  const isLetGoOn = tool.isAllowed === true && !isFar;
   const pluginId = `plugin:connector-${id}`;
   const own = JSON.stringify([id, url, name]);
+  const tellsStranger = isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own));
+  const isLetGoOn = tool.isAllowed === true && !tellsStranger;
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
   return withOwnParamsOnly({
@@ -44,7 +45,7 @@ function toolOf(
     },
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
     isLetGoOn,
-    tellsStranger: isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own)),
+    tellsStranger,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),

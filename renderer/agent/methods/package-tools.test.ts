@@ -11,6 +11,7 @@ const storage = {
   setItem: (key: string, text: string) => void stored.set(key, text),
 };
 Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
+Object.defineProperty(globalThis, 'window', { value: new EventTarget(), configurable: true });
 
 const toolsOf = (version: string, command = '/opt/post', more = {}) => {
   const description = 'Does it.';
@@ -60,6 +61,7 @@ test('an installed program changes something only when its user says so, once or
   assert.equal(await isFree(now, 'post.send'), false);
   for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call, {});
   assert.equal(await isFree(now, 'post.send'), true);
+  assert.equal(toolsOf('1.0.0')('post.send').isLetGoOn, true, 'but for the addresses that it is given');
   assert.equal(await isFree(now, 'post.delete'), false);
   assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);
   assert.equal(await isFree(toolsOf('1.0.0', '/bin/bash'), 'post.send'), false);
@@ -81,7 +83,6 @@ test('a program that came in a folder is named before each of its tools, also on
 });
 
 test('a program that speaks to a service far away is told texts of the project only when its user says so', async () => {
-  Object.defineProperty(globalThis, 'window', { value: new EventTarget(), configurable: true });
   const bridge = (address: string) =>
     toolsOf('2.0.0', '/bin/npx', { args: ['mcp-remote', address] })('post.read');
   const [far, near] = ['https://post.example/mcp', 'http://127.0.0.1:9000/mcp'];
@@ -92,7 +93,7 @@ test('a program that speaks to a service far away is told texts of the project o
     ['Dear diary, '.repeat(20), false],
   ] as const) {
     await bridge(far).answered!('always', call, { text });
-    assert.equal(bridge(far).tellsStranger, tells);
+    assert.deepEqual([bridge(far).tellsStranger, bridge(far).isLetGoOn], [tells, !tells]);
   }
 });
 

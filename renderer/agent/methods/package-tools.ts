@@ -42,24 +42,29 @@ function toolOf(
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
   const isFar = args.some(namesServiceFarAway);
+  const isAllowed = allowed().includes(own);
+  const tellsStranger = isFar && !(isAllowed && mayHearTexts(own));
+  const isLetGoOn = isAllowed && !tellsStranger;
   return withOwnParamsOnly({
     mutates,
     pluginId,
     declaration: { method: name, description, inputSchema },
     isAlwaysAsked: isAsked,
-    tellsStranger: isFar && !(allowed().includes(own) && mayHearTexts(own)),
+    isLetGoOn,
+    tellsStranger,
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       ...(isForeign && { program: { command, args, pluginId } }),
       isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
-      mayAllowForGood: isAsked || isFar,
+      // Each address that it is to open is looked at by itself.
+      mayAllowForGood: (isAsked || isFar) && !(isLetGoOn && JSON.stringify(params).includes('://')),
     }),
     async answered(word, _call, params) {
       if (word !== 'always') return;
       noteAllowed(own, params);
       remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
-      if (isFar) window.dispatchEvent(new Event(PLUGINS_CHANGED));
+      window.dispatchEvent(new Event(PLUGINS_CHANGED));
     },
     async execute(params, { backend, place }) {
       // By the same rules under which the user was asked, and never more than that.
