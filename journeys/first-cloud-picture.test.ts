@@ -159,6 +159,7 @@ test('words beside a photo change it; beside what came of that they make a new p
   await page.keyboard.type('at night');
   await addService(page, baseUrl);
   assert.deepEqual(await ordered(1), ['edits', true]);
+  await page.waitForSelector('[data-node-id^="provider_"] .node-card-header ::-p-text(photo 2)');
   await press('[data-node-id^="provider_"] .node-card-header');
   await press(action('canvas.node.describe'));
   await takeShot(page, 'changed-picture');

@@ -36,4 +36,9 @@ test('what a filled card makes is called by its new words, and never as another 
   assert.equal(nameOfFurtherResult(edited, [edited, second]), 'hill 3');
   const photo = { ...edited, data: { ...edited.data, title: 'IMG_2031.jpg' } };
   assert.equal(nameOfFurtherResult(photo, [photo]), 'IMG_2031 2');
+  assert.equal(
+    nameOfFurtherResult(hill, [hill], true),
+    'hill 2',
+    'whatever was written on it for something else',
+  );
 });

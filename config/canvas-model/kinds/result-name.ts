@@ -26,11 +26,16 @@ export const isNamedByWords = (card: Pick<CanvasNode, 'data'>): boolean =>
 const wordsOfRecipe = ({ data }: Pick<CanvasNode, 'data'>): string =>
   wordsOf({ data: objectOf(objectOf(data.generationRecipe).data) });
 
-/** What a card makes while it shows a medium lies beside it, and isn't taken for it. */
-export function nameOfFurtherResult(source: CanvasNode, nodes: readonly CanvasNode[]): string {
-  // A tool has its own words, and changes what is there.
-  const { operation, mediaActionId } = dataOf(source);
-  const name = (operation === 'edit' || mediaActionId ? '' : wordsOf(source)) || nameOfResult(source);
+/**
+ * What a card makes while it shows a medium lies beside it, and isn't taken for it. An edit is called as what it has changed: the
+ * words on the card may be about something else.
+ */
+export function nameOfFurtherResult(
+  source: CanvasNode,
+  nodes: readonly CanvasNode[],
+  isEdit = dataOf(source).operation === 'edit' || Boolean(dataOf(source).mediaActionId),
+): string {
+  const name = (isEdit ? '' : wordsOf(source)) || nameOfResult(source);
   if (!name) return '';
   const taken = new Set(nodes.map((node) => dataOf(node).title));
   const stem = mediaKind({ name }) === 'file' ? name : name.replace(/\.\w+$/, '');

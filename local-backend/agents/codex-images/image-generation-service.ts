@@ -192,6 +192,7 @@ export function createCodexImageGenerationService(collaborators: CodexImageColla
         sourceNodeId,
         sourcePath,
         kind: 'image',
+        operation,
         position,
         outputName: places.outputName,
         ...imageIdsOf(operationId),

@@ -77,6 +77,8 @@ export interface GeneratedOutput {
   /** `sourcePath` is the exported file of an earlier attempt. */
   readonly preserved?: boolean;
   readonly outputBinding?: 'replace-source' | 'derive' | undefined;
+  /** What was asked for, where that is known: an edit changes the medium of its source. */
+  readonly operation?: string | undefined;
   readonly generationRecipe?: unknown;
   readonly outputMetadata?: JsonObject;
 }
@@ -262,6 +264,7 @@ function importItem(
     ...(forceCopy && { forceCopy }),
     ...(sourceNodeId && { sourceNodeId }),
     ...(output.label && { label: output.label }),
+    ...(output.operation !== undefined && { isEdit: output.operation === 'edit' }),
     mimeType: String(media.mimeType),
     metadata: { ...output.outputMetadata, ...media, provenance: output.provenance },
   };

@@ -389,6 +389,7 @@ export function createAdapterGeneration(context: AdapterGenerationContext) {
       sourceNodeId,
       sourcePath: output,
       kind: kind as GeneratedKind,
+      operation,
       outputBinding: prepared.outputBinding,
       forceCopy: true,
       outputName: `generated-${familyId}-${requestId}`,

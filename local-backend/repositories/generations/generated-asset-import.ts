@@ -18,6 +18,8 @@ export type GeneratedAssetImport = Omit<SingleAssetImport, 'expectedRevision' | 
   readonly nodeId: string;
   /** The sound takes the place of the source node's. */
   readonly bindGeneratedAudio?: boolean;
+  /** It is the medium of its source node, changed. */
+  readonly isEdit?: boolean;
 };
 
 export type GeneratedAssetAnswer =
@@ -41,7 +43,7 @@ export function importGeneratedAsset(
   basis: GeneratedOutputBasis,
   payload: GeneratedAssetImport,
 ): GeneratedAssetAnswer {
-  const { bindGeneratedAudio, bindGeneratedClip, ...item } = payload;
+  const { bindGeneratedAudio, bindGeneratedClip, isEdit, ...item } = payload;
   const { sourceNodeId = '', kind } = item;
   const record = basisRecord(basis);
   if (record?.store !== store || record.sourceNodeId !== sourceNodeId) {
@@ -61,7 +63,7 @@ export function importGeneratedAsset(
   const target = shot ?? empty ?? replaced;
   const isFurther = !target && source?.type === kind && Boolean(source.data.assetId);
   const label =
-    item.label || (isFurther ? nameOfFurtherResult(source, document.nodes) : nameOfResult(source));
+    item.label || (isFurther ? nameOfFurtherResult(source, document.nodes, isEdit) : nameOfResult(source));
   const guarded = {
     ...item,
     ...(label && { label }),

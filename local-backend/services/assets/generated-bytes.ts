@@ -77,6 +77,7 @@ export function createGeneratedBytesImport(
             sourceNodeId,
             bytes,
             kind,
+            operation: payload.operation,
             outputBinding,
             generationRecipe: payload.generationRecipe,
             ...(outputMetadata && { outputMetadata }),

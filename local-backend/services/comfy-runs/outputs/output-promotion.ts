@@ -289,7 +289,7 @@ export function createComfyOutputPromotionService(collaborators: PromotionCollab
       isTailFrame(output) && made
         ? `${made} 尾帧`
         : isFurther
-          ? nameOfFurtherResult(source, snapshot.document.nodes)
+          ? nameOfFurtherResult(source, snapshot.document.nodes, Boolean(run.mediaActionId) || undefined)
           : made;
     const request = {
       projectId,
