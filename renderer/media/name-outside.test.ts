@@ -15,6 +15,10 @@ test('what is only called a program is none outside, and a program of its user s
     ['Film.mp4.js', 'asset_1.js', 'Film.mp4.js.txt'],
     ['Photo.png.exe', 'asset_1.exe', 'Photo.png.exe.txt'],
     ['page.js', 'asset_1.js', 'page.js'],
+    ['Holidays.js', 'asset_1.txt', 'Holidays.js.txt'],
+    ['Holidays.appinstaller', 'asset_1.txt', 'Holidays.appinstaller.txt'],
+    ['Sketch.md', 'asset_1.txt', 'Sketch.md'],
+    ['scene.blend', 'asset_1.blend', 'scene.blend'],
     ['Notes 1.2', 'asset_1.txt', 'Notes 1.2'],
   ];
   for (const [name, kept, outside] of cases) {

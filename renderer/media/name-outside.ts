@@ -8,17 +8,34 @@ import {
   isShownFetched,
 } from '../../config/contracts/values/clicked-names.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { kindByExtension } from './resources/preview-kind.ts';
+import { saveFile } from './save-file.ts';
 
-const ENDING = /\.[a-z][a-z0-9]{0,7}$/i;
+const ENDING = /\.[a-z][^.\s\\/]*$/i;
 
-/** Behind the name of a program comes the ending of the file that is kept, unless its user has brought it as one. */
+/** The user takes a file of the project out of the program. Answers what it is called there. */
+export async function saveStoredFile(
+  content: Blob,
+  name: string,
+  projectId: string,
+  assetId: string,
+): Promise<string> {
+  const outside = await nameOutside(name, projectId, assetId);
+  saveFile(content, outside);
+  return outside;
+}
+
+/**
+ * Where the name says something else than the file that is kept, and nothing that is merely shown, the ending of that file comes behind
+ * it: a program stays one only where its user has brought it as one.
+ */
 export async function nameOutside(name: string, projectId: string, assetId: string): Promise<string> {
-  const isProgram = isProgramName(name) || isShownFetched(name);
+  const isRun = isProgramName(name) || isShownFetched(name) || isScriptName(name);
   // Windows hides the last ending.
-  if (isLikeMedium(name) && (isProgram || isScriptName(name))) return `${name}.txt`;
-  if (!isProgram) return name;
+  if (isRun && isLikeMedium(name)) return `${name}.txt`;
+  if (!isRun && (!ENDING.test(name) || kindByExtension(name))) return name;
   // A card may say anything of its file.
   const models = await getLocalBackend().projectReadModels({ projectId });
-  const [ending = '.txt'] = ENDING.exec(textOf(models?.assets[assetId]?.artifactPath)) ?? [];
+  const [ending = isRun ? '.txt' : ''] = ENDING.exec(textOf(models?.assets[assetId]?.artifactPath)) ?? [];
   return name.toLowerCase().endsWith(ending.toLowerCase()) ? name : name + ending;
 }

@@ -5,7 +5,8 @@ const PROGRAM =
 const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
 const SHOWS_FETCHED =
   /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
-const LIKE_MEDIUM = /\.(?:mp[34]|mov|webm|wav|png|jpe?g|gif|webp|pdf|docx?)\s*\.[^\\/]*$/i;
+const LIKE_MEDIUM =
+  /\.(?:mp[34]|m4[av]|mov|webm|avi|mkv|wav|flac|ogg|aac|png|jpe?g|gif|webp|avif|hei[cf]|tiff?|pdf|docx?|xlsx?)\s*\.[^\\/]*$/i;
 
 export const isProgramName = (name: string): boolean => PROGRAM.test(name);
 

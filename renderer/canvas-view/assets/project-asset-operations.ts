@@ -3,8 +3,7 @@ import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadat
 import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
-import { nameOutside } from '../../media/name-outside.ts';
-import { saveFile } from '../../media/save-file.ts';
+import { saveStoredFile } from '../../media/name-outside.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import { setAssetHidden, updateAssetMetadata } from '../../model/assets/asset-writes.ts';
 import {
@@ -78,8 +77,7 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
       ),
     async handleDownloadAsset(assetId, name, kind) {
       try {
-        const content = await readFileToSave(projectId, assetId, kind);
-        saveFile(content, await nameOutside(name, projectId, assetId));
+        await saveStoredFile(await readFileToSave(projectId, assetId, kind), name, projectId, assetId);
       } catch (error) {
         void showAlert(failureOf(error));
       }

@@ -12,11 +12,10 @@ import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import type { NodeCardProps } from '../../canvas-view/cards/node-kind-view.ts';
 import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { useTranslate } from '../../i18n/language.tsx';
-import { nameOutside } from '../../media/name-outside.ts';
+import { saveStoredFile } from '../../media/name-outside.ts';
 import { readWrittenAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { resourceAssetHref } from '../../media/resources/resource-address.ts';
 import { requestResourcePreview } from '../../media/resources/resource-preview-request.ts';
-import { saveFile } from '../../media/save-file.ts';
 import { textIn } from '../../media/text-files/text-in.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -112,9 +111,7 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
           actionId={`${PREFIX}.download`}
           disabled={!assetId || isReading}
           onClick={() =>
-            void withContent(async (content) =>
-              saveFile(content, await nameOutside(fileName, editing.projectId, assetId)),
-            )
+            void withContent((content) => saveStoredFile(content, fileName, editing.projectId, assetId))
           }
         />
         {/\.(csv|tsv)$/i.test(fileName) && (

@@ -7,6 +7,7 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
+import { saveStoredFile } from '../../media/name-outside.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
 import { saveFile } from '../../media/save-file.ts';
@@ -72,13 +73,17 @@ export function saveNodeMedia(
       return;
     }
     const content = await readFileToSave(projectId, assetId, node.type);
-    saveAndTell(content, fileNameOf(node, content));
+    tellSaved(await saveStoredFile(content, fileNameOf(node, content), projectId, assetId));
   })();
 }
 
-/** A window of the application shows nothing of its downloads. */
 export function saveAndTell(content: Blob, name: string): void {
   saveFile(content, name);
+  tellSaved(name);
+}
+
+/** A window of the application shows nothing of its downloads. */
+function tellSaved(name: string): void {
   showToast(finding('project_exported', { name }), { tone: 'success' });
 }
 

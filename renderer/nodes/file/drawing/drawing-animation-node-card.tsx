@@ -18,8 +18,8 @@ import {
   useDrawingSceneImages,
 } from '../../../drawing/preview/drawingAnimationPreview.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { saveStoredFile } from '../../../media/name-outside.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
-import { saveFile } from '../../../media/save-file.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { useAttempt } from '../../../ui/controls/use-attempt.ts';
 import { renderNodeFrame } from '../../frame/node-frame.tsx';
@@ -60,7 +60,10 @@ export function DrawingAnimationNodeCard(props: NodeCardProps) {
   };
   const { assetId: assetKey = '', name: scriptName = '' } = motionProject ?? {};
   const saveScript = () =>
-    attempt(async () => saveFile(await readProjectAssetBlob({ projectId, assetKey }), scriptName));
+    attempt(async () => {
+      const content = await readProjectAssetBlob({ projectId, assetKey });
+      await saveStoredFile(content, scriptName, projectId, assetKey);
+    });
   const told = refusal ?? (error || problem);
   /** It knows by itself how long it is and how fast. */
   const isScript = motionProject !== undefined && scene.layers.length === 0;

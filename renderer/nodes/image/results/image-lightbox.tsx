@@ -6,8 +6,8 @@ import { failureOf } from '../../../../config/contracts/failure.ts';
 import { dataOf } from '../../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { saveStoredFile } from '../../../media/name-outside.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
-import { saveFile } from '../../../media/save-file.ts';
 import { IconButton } from '../../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../../ui/notices/alerts.ts';
 import { useFocusTrap, useRestoreFocus, useSurface } from '../../../ui/surfaces/focus.ts';
@@ -45,7 +45,7 @@ export function ImageLightbox({ node, projectId, url, onClose }: ImageLightboxPr
   const save = async (id: string, place?: number) => {
     const content = await read(id);
     const name = fileNameOf(node, content);
-    saveFile(content, place === undefined ? name : numbered(name, place + 1));
+    await saveStoredFile(content, place === undefined ? name : numbered(name, place + 1), projectId, id);
   };
   return (
     <Scrim open phase={phase} onPressBeside={onClose}>
