@@ -32,7 +32,7 @@ interface MediaActionRow {
   readonly wordless?: true | ((settings: JsonObject) => boolean);
   /** What a model is told, before the words of the user. */
   readonly task?: string;
-  /** The words of the user are all that a model is told. */
+  /** Once its user has written words, they are all that a model is told. */
   readonly asWritten?: true;
   /** Only the chosen region of a picture changes, or what is around it. */
   readonly regional?: true;
@@ -130,6 +130,7 @@ const ROWS = {
   'image.redraw': {
     label: '重绘',
     english: 'Redraw',
+    task: '重绘这张图片。有参考文字时只按它修改，其余保持不变',
     product: 'any',
     otherModels: true,
     asWritten: true,

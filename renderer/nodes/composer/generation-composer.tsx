@@ -71,7 +71,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
   const modelId = isOffered ? models.mediaModelId : '';
   const modelLabel = isOffered ? models.mediaModelLabel : hasNoModels ? '请添加模型' : '选择模型';
   const isEmpty = isChange
-    ? prompt.text.trim() === ''
+    ? !generation.hasWords
     : generation.isEmpty && (kind !== '3d' || inputs.references.length === 0);
   const { option } = models;
   const placeholder = isChange ? '想怎么改这张图？' : hasPicture ? '描述一张新图片…' : words.placeholder;

@@ -38,6 +38,8 @@ export interface NodeGeneration {
   readonly tool: string | undefined;
   /** Nothing says yet what is to be made. */
   readonly isEmpty: boolean;
+  /** Its own, or those of connected texts. */
+  readonly hasWords: boolean;
   /** Why nothing was begun, or nothing came of it. */
   readonly failure: Failure | null;
   /** The card tells of it as well. */
@@ -79,6 +81,7 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
   const needsText =
     !product || needsWords(product, nodeProductSelection(product, data.mediaProductSelection, data));
 
+  const hasWords = prompt.text.trim() !== '' || connectedWords(inputs, kind) !== '';
   // It may be about the picture alone.
   const hasMedium = isOwnWorkflow(models.option) && (Boolean(data.assetId) || inputs.references.length > 0);
 
@@ -106,7 +109,8 @@ export function useNodeGeneration(node: ProjectedNode, kind: CloudMediaKind): No
     update,
     isBusy: operation !== undefined,
     tool: mediaActionSpec(operation?.actionId)?.label,
-    isEmpty: needsText && !hasMedium && prompt.text.trim() === '' && connectedWords(inputs, kind) === '',
+    isEmpty: needsText && !hasMedium && !hasWords,
+    hasWords,
     chooseModel(modelId, more) {
       const chosen = models.select(modelId, inputs.references);
       if (chosen) update({ ...chosen.patch, ...more });
