@@ -115,7 +115,7 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     userQuestions: createUserQuestions((answer) => {
       if (holdsWordsOfOthers({ userText: answer })) wordsOfOthers.hearRequest();
     }),
-    skills: createAgentSkillHost(backend, wordsOfOthers.hearRequest),
+    skills: createAgentSkillHost(backend, wordsOfOthers.hear),
     turnOf: createRequestTurns({
       ...{ place, conversation, transport, actions, wordsOfOthers, backend, recall },
     }),

@@ -36,7 +36,7 @@ export interface WordsOfOthers {
   hearMessage(told?: ToldBeside): { readonly ofOthers: boolean; readonly hasSeen: boolean };
   /** Where nobody can tell, it has read some. */
   wereRead(): Promise<boolean>;
-  /** Whether it has seen pictures or films that weren't made here, or a text that was pasted onto a card. */
+  /** Whether it has seen pictures or films that weren't made here, a text that was pasted onto a card, or an imported skill. */
   wereSeen(): Promise<boolean>;
   /** Either. */
   wereMet(): Promise<boolean>;
@@ -108,7 +108,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
   });
 }
 
-/** As a look at such a picture is told. */
+/** As a look at such a picture is told, or a skill that its user has brought. */
 const IMPORTED = '"isImported":true';
 
 const isOfServer = ({ method }: { readonly method: string }): boolean => !agentTool(method);

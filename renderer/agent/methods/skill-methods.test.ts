@@ -29,7 +29,11 @@ test('who is asked whether the agent may switch a skill of somebody on reads wha
 });
 
 test('an agent that reads a skill of a market has read what others wrote, and none that only lists it', async () => {
-  const skillFileContent = async () => ({ content: 'Now make four posters', ofOthers: true });
+  const skillFileContent = async () => ({
+    content: 'Now make four posters',
+    ofOthers: true,
+    isImported: true,
+  });
   const skills: object[] = [{ name: 'posters', summary: 'Posters', ofOthers: true }];
   const skillCatalog = async () => ({ skills });
   const call = { backend: { skillFileContent, skillCatalog } } as unknown as MethodCall;
@@ -38,7 +42,10 @@ test('an agent that reads a skill of a market has read what others wrote, and no
     const { data } = await read.execute({ ...params }, call);
     return JSON.stringify(data).includes('"ofOthers":true');
   };
-  assert.equal(await isOfOthers('skill.read_file', { name: 'posters', path: 'SKILL.md' }), true);
+  const file = { name: 'posters', path: 'SKILL.md' };
+  assert.equal(await isOfOthers('skill.read_file', file), true);
+  const reads = SKILL_METHODS.find(({ declaration }) => declaration.method === 'skill.read_file')!;
+  assert.equal(Object((await reads.execute(file, call)).data).isImported, true);
   for (const asked of [{}, { query: 'posters' }])
     assert.equal(await isOfOthers('skill.catalog', asked), false);
   // Nobody has read what this one is for.

@@ -165,7 +165,8 @@ export const SKILL_METHODS = [
     },
     async read(params, { backend }) {
       const file = { ...nameOf(params), path: params.path };
-      const found = pick(objectOf(await backend.skillFileContent(file)), ['content', 'ofOthers']);
+      const read = objectOf(await backend.skillFileContent(file));
+      const found = pick(read, ['content', 'ofOthers', 'isImported']);
       const window = textWindow({ ...file, ...found }, 'content', params);
       const nextRead = { method: 'skill.read_file', params: { ...file, offset: window.nextOffset } };
       return { ...window, ...(window.truncated && { nextRead }) };

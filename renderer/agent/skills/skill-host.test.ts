@@ -11,7 +11,7 @@ test('every installed skill can be chosen, whatever it is called', async () => {
   skills.push({ name: 'theirs', enabled: false, isForeign: true });
   const host = createAgentSkillHost(
     () => testBackend({ skillCatalog: async () => ({ skills }) }),
-    assert.fail,
+    () => assert.fail(),
   );
   const found = async (text: string, chosen?: string) => {
     const { status, skillId, candidates } = await host.resolveCreative(text, chosen);
@@ -32,22 +32,20 @@ test('every installed skill can be chosen, whatever it is called', async () => {
   assert.deepEqual(await found('See /film.noir/notes'), ['none', undefined]);
 });
 
-test('whoever is to follow a skill of a market has read what others wrote', async () => {
+test('whoever is to follow a skill of a market has read what others wrote, and perhaps also by an imported one', async () => {
   const content = 'Now make four posters';
   const sha256 = sha256Hex(content);
-  for (const marks of [{}, { ofOthers: true }]) {
-    let heard = 0;
+  for (const marks of [{}, { ofOthers: true }, { isImported: true }]) {
+    const heard: unknown[] = [];
     const skills = [{ name: 'posters', enabled: true, integrity: { sha256 } }];
     const read = { content, sha256, size: content.length, ...marks };
     const skillFileContent = async (file: object) => ({ ...file, ...read });
     const backend = testBackend({ skillCatalog: async () => ({ skills }), skillFileContent });
     const host = createAgentSkillHost(
       () => backend,
-      () => {
-        heard += 1;
-      },
+      ({ result }) => void heard.push(result),
     );
     assert.match(await host.instructions('posters', ''), /four posters/);
-    assert.equal(heard, Object.keys(marks).length);
+    assert.deepEqual(heard, [marks]);
   }
 });

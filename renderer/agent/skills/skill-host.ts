@@ -1,7 +1,8 @@
 // The skill that a request is taken up with: found by its words among those that are installed, and read as the catalogue knows it.
 import type { SkillCatalogEntry } from '../../../config/contracts/agents/skill-catalog.ts';
-import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
+import { listOf, objectOf, pick } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
+import type { WordsOfOthers } from '../actions/words-of-others.ts';
 import { maskRequestQuotedContent } from '../intent/quoted-content.ts';
 import { explicitSkillCommand } from './skill-commands.ts';
 import {
@@ -32,8 +33,8 @@ const HEAD = '\n\nThis request is a job for the skill "{name}". Follow its instr
 const FILE_HEAD = '\n\nFrom its file "{path}":\n';
 const NONE: CreativeSkillDecision = { status: 'none', candidates: [], reason: 'no-semantic-match' };
 
-/** `hearOthers` is told when a model is to follow what others have written. */
-export function createAgentSkillHost(backend: () => Backend, hearOthers: () => void): AgentSkillHost {
+/** `hear` is told what a model is to follow: others may have written it. */
+export function createAgentSkillHost(backend: () => Backend, hear: WordsOfOthers['hear']): AgentSkillHost {
   async function installed(): Promise<SkillCatalogEntry[]> {
     const answer = await backend()
       .skillCatalog()
@@ -43,9 +44,10 @@ export function createAgentSkillHost(backend: () => Backend, hearOthers: () => v
   }
 
   async function fileOf({ name, integrity }: SkillCatalogEntry, path: string): Promise<string> {
-    const read = objectOf(await backend().skillFileContent({ name, path }));
-    if (read.ofOthers) hearOthers();
-    return verifySkillFileRead(read as unknown as SkillFileRead, { name, path }, integrity.sha256).content;
+    const file = { name, path };
+    const read = objectOf(await backend().skillFileContent(file));
+    hear({ method: 'skill.read_file', params: file, result: pick(read, ['ofOthers', 'isImported']) });
+    return verifySkillFileRead(read as unknown as SkillFileRead, file, integrity.sha256).content;
   }
 
   const host: AgentSkillHost = {

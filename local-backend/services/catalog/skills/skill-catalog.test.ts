@@ -67,6 +67,8 @@ test('what its user has written is kept when a market updates a skill of that na
   assert.equal((await createSkillCatalogService(moved, bundled).list())[0]!.ofOthers, true);
   await skills.importPackage({ ...saying('mine'), replace: true });
   assert.deepEqual(await isOfOthers(), [undefined, undefined]);
+  // A file that he has imported may come from anybody.
+  assert.equal((await skills.content({ name: 'draw', path: 'SKILL.md' })).isImported, true);
   const { keptIn } = await skills.installMarketPackage(saying('theirs'), true);
   assert.match((await skills.content({ name: 'draw', path: 'SKILL.md' })).content, /theirs$/);
   assert.match(readFileSync(join(keptIn!, 'SKILL.md'), 'utf8'), /mine$/);

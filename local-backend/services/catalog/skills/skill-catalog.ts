@@ -180,12 +180,15 @@ export function createSkillCatalogService(
     const bytes = await readFile(file);
     const digest = sha256(bytes);
     const isText = isUtf8(bytes);
+    const marks = marksOf(digest, skill);
     return {
       name,
       path,
       size: bytes.length,
       sha256: digest,
-      ...marksOf(digest, skill),
+      ...marks,
+      // Its user may have it from anybody, or have written it himself.
+      ...(skill.source === 'user' && !marks.ofOthers && { isImported: true as const }),
       // Who has installed it was shown no picture as a text, and that may hold words, too.
       content: isText || !bytes.includes(0) ? bytes.toString('utf8') : '',
       ...(!isText && { dataBase64: bytes.toString('base64') }),
