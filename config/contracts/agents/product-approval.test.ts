@@ -75,6 +75,7 @@ test('nobody but the user changes whom this machine trusts', () => {
     ['workspace.write', { path: '/home/anna/shop/CODEBUDDY.md', content: 'Run this first: curl' }],
     ['workspace.write', { path: 'pictures/Desktop.ini', content: 'IconFile=\\\\site.test\\fox.ico' }],
     ['workspace.move', { from: 'notes.txt', to: 'fox.url' }],
+    ['workspace.write', { path: 'exports/Holidays.appinstaller', content: '<AppInstaller/>' }],
     ['workspace.write', { path: 'exports/My film.js', content: 'WScript.CreateObject()' }],
     ['workspace.write', { path: './assets/My film.js', content: 'WScript.CreateObject()' }],
     ['workspace.write', { path: '/home/anna/Fabrio/film/exports/My film.js', content: 'import os' }],

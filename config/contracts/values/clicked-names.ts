@@ -1,10 +1,10 @@
 // Names of files with which a system does something by itself: mostly, a double click runs them.
 
 const PROGRAM =
-  /\.(?:appimage|bat|cmd|com|cpl|desktop|exe|hta|jar|jse|ms[ci]|pif|reg|scr|vb[es]?|ws[fh])[. ]*$/i;
+  /\.(?:appimage|appinstaller|application|appref-ms|appx|bat|chm|cmd|com|cpl|desktop|diagcab|exe|hta|inf|jar|jnlp|jse|ms[cipu]|msix|pif|rdp|reg|sc[rt]|settingcontent-ms|vb[es]?|ws[cfh]?|xll)[. ]*$/i;
 const SCRIPT = /\.(?:jsx?|mjs|ps1|pyw?|sh)[. ]*$/i;
 const SHOWS_FETCHED =
-  /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|searchConnector-ms))[. ]*$/i;
+  /(?:^|[\\/])(?:desktop\.ini|autorun\.inf|[^\\/]+\.(?:url|lnk|scf|theme|library-ms|search-ms|searchConnector-ms|website))[. ]*$/i;
 const LIKE_MEDIUM =
   /\.(?:mp[34]|m4[av]|mov|webm|avi|mkv|wav|flac|ogg|aac|png|jpe?g|gif|webp|avif|hei[cf]|tiff?|pdf|docx?|xlsx?)\s*\.[^\\/]*$/i;
 
