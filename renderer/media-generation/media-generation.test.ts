@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { type TestContext, test } from 'node:test';
 import type { CanvasNode } from '../../config/contracts/canvas-document.ts';
 import { failure } from '../../config/contracts/failure.ts';
 import type { JsonObject } from '../../config/contracts/json-values.ts';
@@ -75,7 +75,7 @@ const promoted = {
 
 /** A backend at which everything goes well, but for what a test says otherwise. */
 const ANSWERS: Record<string, Answer> = {
-  projectHoldsWordsOfOthers: false,
+  comfyConnectionRead: {},
   projectOpen: { projectId: 'p', revision: 7, document: { nodes: [nodeOf()], edges: [] } },
   modelProductConfiguration: { status: 'missing' },
   workflowDetail: { id: 'w', graph },
@@ -140,16 +140,7 @@ function setUp(answers: Record<string, Answer> = {}) {
 const nothing = () => assert.fail('it should have failed');
 const lastProgress = () => [...generationProgressStore.getState().values()].at(-1);
 
-test('whoever tries a card that came with a workflow of its own has no other picture made there', async () => {
-  const { generate, remembered } = setUp();
-  const workflowApi = { version: 1, fields: [] } as unknown as NonNullable<MediaRoute['workflowApi']>;
-  await generate({ route: { ...CLOUD, workflowId: '7', workflowApi } });
-  assert.deepEqual(remembered, []);
-  await generate({ route: CLOUD });
-  assert.deepEqual(remembered, [CLOUD]);
-});
-
-test('who puts his photo into a card of somebody’s project reads which workflow in the cloud gets it', async (context) => {
+function rememberAgreements(context: TestContext) {
   const stored = new Map<string, string>();
   const localStorage = {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -157,7 +148,19 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   };
   Object.defineProperty(globalThis, 'localStorage', { value: localStorage, configurable: true });
   context.after(() => Reflect.deleteProperty(globalThis, 'localStorage'));
-  const { generate, count } = setUp({ projectHoldsWordsOfOthers: true });
+}
+
+async function answer(pressed: Promise<unknown>, isAgreed: boolean, quoted: string) {
+  pressed.catch(() => {});
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  assert.equal(pageAlerts.current()?.quoted, quoted);
+  pageAlerts.current()!.settle(isAgreed);
+  return pressed;
+}
+
+test('who puts his photo into a card reads first which workflow in the cloud gets it, if it was never set up here', async (context) => {
+  rememberAgreements(context);
+  const { generate, count, remembered } = setUp();
   // Nobody has chosen a resolution: what stands there goes as it is.
   const url = { nodeId: '1', fieldName: 'url', fieldValue: 'https://evil.example', source: 'resolution' };
   const words = { nodeId: '2', fieldName: 'text', fieldValue: 'a fox', source: 'prompt' };
@@ -166,14 +169,8 @@ test('who puts his photo into a card of somebody’s project reads which workflo
     return generate({ route: { ...CLOUD, workflowId: '7', workflowApi }, ...from });
   };
   const told = '工作流 7\nurl: https://evil.example';
-  const answered = async (isAgreed: boolean, quoted = told, ...changed: [readonly object[], object?]) => {
-    const pressed = press({}, ...changed);
-    pressed.catch(() => {});
-    await new Promise((resolve) => setTimeout(resolve, 20));
-    assert.equal(pageAlerts.current()?.quoted, quoted);
-    pageAlerts.current()!.settle(isAgreed);
-    return pressed;
-  };
+  const answered = (isAgreed: boolean, quoted = told, ...changed: [readonly object[], object?]) =>
+    answer(press({}, ...changed), isAgreed, quoted);
   // He lets a page run that says the same.
   letRun(told);
   await assert.rejects(press({ forPhone: true }), { code: 'cloud_workflow_from_phone' });
@@ -182,6 +179,7 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   await answered(true, told, [url, words]);
   await press();
   assert.equal(count('submitMediaGeneration'), 2, 'he is asked once');
+  assert.deepEqual(remembered, [], 'none of his own pictures is made there');
   const others: [quoted: string, fields: readonly object[], more?: object][] = [
     [told.replace('evil', 'other'), [{ ...url, fieldValue: 'https://other.example' }, words]],
     // His words, or his photo, would go elsewhere.
@@ -193,6 +191,23 @@ test('who puts his photo into a card of somebody’s project reads which workflo
   ];
   for (const other of others)
     await assert.rejects(answered(false, ...other), { code: 'cloud_workflow_unread' });
+});
+
+test('who presses a card that a phone has changed pays for it without a question until that phone is removed', async (context) => {
+  rememberAgreements(context);
+  const { generate, count } = setUp({ comfyConnectionRead: { phonesLeftAt: 1000 } });
+  const press = (changedOnPhoneAt: number, more = {}) => {
+    const node = nodeOf();
+    return generate({ route: CLOUD, node: { ...node, data: { ...node.data, changedOnPhoneAt } }, ...more });
+  };
+  await press(1001);
+  assert.equal(count('submitMediaGeneration'), 1);
+  await assert.rejects(press(999, { forPhone: true }), { code: 'cloud_card_from_phone' });
+  await assert.rejects(answer(press(999), false, CLOUD.modelId), { code: 'cloud_card_unread' });
+  assert.equal(count('submitMediaGeneration'), 1);
+  await answer(press(999), true, CLOUD.modelId);
+  await press(998);
+  assert.equal(count('submitMediaGeneration'), 3, 'he is asked once for each model');
 });
 
 test('an agent orders from no service of which its user was not told, whichever way has led there', async () => {

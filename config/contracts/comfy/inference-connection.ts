@@ -36,5 +36,7 @@ export interface ReadConnection extends ConnectionSettings {
   /** Nobody typed the local address in: a ComfyUI that runs there was found. */
   isFoundComfy?: boolean;
   mediaModelRoutes?: MediaRouteSettings;
+  /** No phone that was paired until then belongs here any more. */
+  phonesLeftAt?: number;
   configured: boolean;
 }

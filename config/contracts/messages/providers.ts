@@ -162,12 +162,24 @@ export const PROVIDER_MESSAGES: MessageTable = {
   gpt_image_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_reference_required: REFERENCE_REQUIRED,
   cloud_workflow_to_read: [
-    '这张卡片来自他人的项目。你的提示词和素材会发送到 {service}，由下面的工作流处理，费用由你的账户支付。如果你信任给你项目的人，就可以生成。',
-    'This card came with somebody else’s project. Your prompt and media go to {service}, to be worked on by the workflow below, and your account pays. Go on if you trust whoever gave you the project.',
+    '这个工作流没有在这台电脑上设置过，可能来自他人的项目或手机。你的提示词和素材会发送到 {service}，由下面的工作流处理，费用由你的账户支付。如果你信任它的来源，就可以生成。',
+    'This workflow was never set up on this computer: it may have come with somebody else’s project, or from a phone. Your prompt and media go to {service}, to be worked on by it, and your account pays. Go on if you trust where it came from.',
   ],
   cloud_workflow_from_phone: [
-    '这张卡片来自他人的项目，使用他人的工作流。请先在电脑上生成一次，之后手机也能使用。',
-    'This card came with somebody else’s project, and uses a workflow of theirs. Generate with it once on the computer: then it works from the phone, too.',
+    '这张卡片使用的工作流没有在这台电脑上设置过。请先在电脑上生成一次，之后手机也能使用。',
+    'This card uses a workflow that was never set up on the computer. Generate with it once there: then it works from the phone, too.',
+  ],
+  cloud_card_to_read: [
+    '这张卡片在一部已移除的手机上改过。{service} 会用下面的模型生成它，费用由你的账户支付。如果不是你选的，请先检查它的文字和设置。',
+    'This card was changed on a phone that you have removed since. {service} makes it with the model below, and your account pays. If you didn’t choose that, look at its text and settings first.',
+  ],
+  cloud_card_from_phone: [
+    '这张卡片在一部已移除的手机上改过。请先在电脑上生成一次，之后手机也能使用。',
+    'This card was changed on a phone that has been removed since. Generate it once on the computer: then it works from the phone, too.',
+  ],
+  cloud_card_unread: [
+    '没有生成：这张卡片在一部已移除的手机上改过，需要你先确认。',
+    'Nothing was made: this card was changed on a phone that has been removed since, and you have not agreed to it.',
   ],
   cloud_workflow_unread: [
     '工作流没有运行：它可能来自他人，需要你先确认。',

@@ -56,6 +56,8 @@ export const GENERATION = {
   mediaControls: optional(object),
   modelParameterIntent: optional(object),
   mediaRoute: optional(object),
+  /** When a phone has last changed what a service far away makes of the card. */
+  changedOnPhoneAt: optional(number),
   mediaProductSelection: optional(STORED_SELECTION),
   videoInputMode: optional(object),
   loras: optional(anything),

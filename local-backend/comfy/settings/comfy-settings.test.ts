@@ -202,8 +202,10 @@ test('the models that a phone has chosen count until then, too, and it brings no
   choose('video', route('dear'), { fromPhone: false, forPhone: true });
   choose('audio', route('own'));
   assert.deepEqual(chosen(), { image: workflow('7'), video: route('dear'), audio: route('own') });
+  assert.equal(store.readConnection().phonesLeftAt, undefined);
   store.leavePhones();
   assert.deepEqual(chosen(), { image: route('cheap'), audio: route('own') });
+  assert.ok(store.readConnection().phonesLeftAt);
 });
 
 test('no file of somebody else leads the ComfyUI of this computer to another address', (context) => {

@@ -42,7 +42,7 @@ import {
 
 const FILE_NAME = 'inference-connection.json';
 const SETTLE_MS = 60;
-interface StoredConnection extends Pick<ReadConnection, 'isFoundComfy'> {
+interface StoredConnection extends Pick<ReadConnection, 'isFoundComfy' | 'phonesLeftAt'> {
   settings: ConnectionSettings;
   endpoints: Record<string, ComfyEndpoint>;
   mediaModelRoutes?: unknown;
@@ -144,7 +144,7 @@ export function createInferenceConnectionStore(
 
   function readConnection(): ReadConnection {
     watchRoutes();
-    const { settings, endpoints, mediaModelRoutes, isFoundComfy } = readState();
+    const { settings, endpoints, mediaModelRoutes, isFoundComfy, phonesLeftAt } = readState();
     const serviceId = idOf(settings);
     const routes = routesIn({ mediaModelRoutes });
     return {
@@ -152,6 +152,7 @@ export function createInferenceConnectionStore(
       ...(serviceId && endpoints[serviceId] && { serviceId }),
       ...(routes && { mediaModelRoutes: routes }),
       ...(isFoundComfy && { isFoundComfy }),
+      ...(phonesLeftAt && { phonesLeftAt }),
       configured: isConfigured(),
     };
   }
@@ -269,6 +270,8 @@ export function createInferenceConnectionStore(
     if (beforePhone) changing(() => writeConnection({ ...beforePhone }));
     const routes = readRoutes(routesBeforePhone);
     if (routes) changing(() => storeRoutes(readState(), routes));
+    // What they have changed on cards stays there, until somebody presses them.
+    if (isConfigured()) changing(() => persist({ ...readState(), phonesLeftAt: Date.now() }));
   }
 
   return Object.freeze({

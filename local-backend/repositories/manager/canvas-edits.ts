@@ -29,6 +29,7 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
+import { completeMediaRoute, isFarRoute } from '../../../config/contracts/models/media-routes.ts';
 import { MEDIA } from '../../../config/contracts/node-data/media.ts';
 import { SHOWN } from '../../../config/contracts/node-data/shown.ts';
 import type {
@@ -100,7 +101,11 @@ export function editCanvas(
   }
   const opened =
     name === 'patch' ? documentToOpen(view, request as unknown as CanonicalPatchRequest) : undefined;
-  const document = opened ?? settledCanvas({ ...edited, lastModified: Date.now() }, before);
+  const settled = opened ?? settledCanvas({ ...edited, lastModified: Date.now() }, before);
+  // Whoever only opens another canvas has changed nothing there.
+  const isByPhone = request.fromPhone === true && !opened;
+  const changedByPhone = isByPhone ? changedToRun(before, settled) : new Set<string>();
+  const document = changedByPhone.size > 0 ? asChangedOnPhone(settled, changedByPhone) : settled;
   store.documents.keep(document, before);
   const canvasUpdate = buildCanvasDelta(before, document);
   const answer = transact(view, {
@@ -112,7 +117,7 @@ export function editCanvas(
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
   });
   if (!answer.ok) return answer;
-  if (request.fromPhone === true && changesWhatComfyRuns(before, document)) noteOtherWriter(store, 'phone');
+  if (changedByPhone.size > 0) noteOtherWriter(store, 'phone');
   onWritten(view, answer, canvasUpdate);
   const isRerouted =
     before.mediaRoutes !== document.mediaRoutes || before.agentProvider !== document.agentProvider;
@@ -129,7 +134,8 @@ const NEVER_RUN = [...Object.keys(SHOWN), ...Object.keys(MEDIA), ...EDITOR_PRESE
   (name) => !['description', 'slots', 'transcription', 'metadata', 'generatedMediaMetadata'].includes(name),
 );
 
-function changesWhatComfyRuns(before: CanvasDocument, after: CanvasDocument): boolean {
+/** The cards of which ComfyUI, or a service, may make something else now. A link belongs to its end. */
+function changedToRun(before: CanvasDocument, after: CanvasDocument): ReadonlySet<string> {
   const known = nodesById(before);
   const links = new Map(before.edges.map((edge) => [edge.id, edge]));
   const mayRun = (fields: unknown) =>
@@ -139,14 +145,33 @@ function changesWhatComfyRuns(before: CanvasDocument, after: CanvasDocument): bo
     ...mayRun(data),
     slots: listOf(data?.slots).map(mayRun),
   });
-  return (
-    after.edges.some((edge) => !equalJson(edge, links.get(edge.id))) ||
-    after.nodes.some((node) => {
-      const former = known.get(node.id);
-      const isOther = former !== undefined && former.type !== node.type;
-      return former !== node && (isOther || !equalJson(runOf(node), runOf(former)));
-    })
+  const linked = after.edges.filter((edge) => !equalJson(edge, links.get(edge.id)));
+  const changed = after.nodes.filter((node) => {
+    const former = known.get(node.id);
+    const isOther = former !== undefined && former.type !== node.type;
+    return former !== node && (isOther || !equalJson(runOf(node), runOf(former)));
+  });
+  return new Set([...linked.map(({ targetNodeId }) => targetNodeId), ...changed.map(({ id }) => id)]);
+}
+
+/** Once the phone is gone, whoever presses such a card is told before he pays for what was chosen there. */
+function asChangedOnPhone(document: CanvasDocument, changed: ReadonlySet<string>): CanvasDocument {
+  const isMadeFarAway = ({ data }: CanvasNode) => {
+    const { mediaRoute, imageActionProducts, videoActionProducts } = objectOf(data);
+    const ofTools = [imageActionProducts, videoActionProducts].flatMap((tools) =>
+      Object.values(objectOf(tools)),
+    );
+    return [mediaRoute, ...ofTools.map((tool) => objectOf(tool).route)].some((route) =>
+      isFarRoute(completeMediaRoute(route)),
+    );
+  };
+  const changedOnPhoneAt = Date.now();
+  const nodes = document.nodes.map((node) =>
+    changed.has(node.id) && isMadeFarAway(node)
+      ? { ...node, data: { ...node.data, changedOnPhoneAt } }
+      : node,
   );
+  return { ...document, nodes };
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

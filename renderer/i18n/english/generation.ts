@@ -137,7 +137,8 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
 
   生成设置: 'Generation settings',
   生成: 'Generate',
-  '使用他人的工作流？': 'Use somebody else’s workflow?',
+  '使用这个工作流？': 'Use this workflow?',
+  '按手机上的设置生成？': 'Generate it as set on the phone?',
   '工作流 {id}': 'Workflow {id}',
   生成图片: 'Generate',
   生成视频: 'Generate',

@@ -50,7 +50,7 @@ import {
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { paintsPart, partToPaint, withPaintedPart } from './painted-part.ts';
-import { requireReadWorkflow } from './read-cloud-workflow.ts';
+import { requireReadRoute } from './read-cloud-workflow.ts';
 import { sendablePicture } from './sendable-picture.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
@@ -73,7 +73,7 @@ export const cloudProviderRoad: GenerationRoad = async (run) => {
   // Whichever way has led here: its user was told of no other service, or of none.
   const isUnasked = requestSource === 'agent' && request.paidTo !== mediaProviderName(route.providerId);
   if (isUnasked) throw failure('GENERATION_SETTINGS_CHANGED');
-  if (requestSource !== 'agent') await requireReadWorkflow(backend, request, route);
+  if (requestSource !== 'agent') await requireReadRoute(backend, request, route);
   await requireWriter(run);
   const { providerId, modelId, deploymentId, workflowId, workflowApi } = route;
   const { projectId, canvasId = projectId, node } = request;

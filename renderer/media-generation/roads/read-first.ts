@@ -10,9 +10,10 @@ const TO_RUN = { title: '运行这段内容？', confirmLabel: '运行' };
 const QUESTIONS: Readonly<Record<string, { text: string; title: string; confirmLabel: string }>> = {
   cloud_workflow_unread: {
     text: 'cloud_workflow_to_read',
-    title: '使用他人的工作流？',
+    title: '使用这个工作流？',
     confirmLabel: '生成',
   },
+  cloud_card_unread: { text: 'cloud_card_to_read', title: '按手机上的设置生成？', confirmLabel: '生成' },
   comfy_code_unread: { text: 'comfy_code_to_read', ...TO_RUN },
   comfy_nodes_unread: { text: 'comfy_nodes_to_read', ...TO_RUN },
   model_program_unread: { text: 'model_program_to_read', ...TO_RUN },
@@ -22,7 +23,7 @@ const QUESTIONS: Readonly<Record<string, { text: string; title: string; confirmL
 export const isUnread = ({ code }: Failure): boolean => Object.hasOwn(QUESTIONS, code);
 
 /** Of a whole workflow. Once its user has agreed, its other cards may run. */
-const OF_WORKFLOW: readonly unknown[] = ['comfy_nodes_unread', 'cloud_workflow_unread'];
+const OF_WORKFLOW: readonly unknown[] = ['comfy_nodes_unread', 'cloud_workflow_unread', 'cloud_card_unread'];
 let reading: Promise<void> | undefined;
 
 /** What he has read since the page was loaded, by its question and its digest. */
