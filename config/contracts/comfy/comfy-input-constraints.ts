@@ -41,7 +41,8 @@ export interface StagedInputValue {
 
 const AUTOGROW = 'COMFY_AUTOGROW_V3';
 const DYNAMIC = /^COMFY_.*_V3$/;
-const UPLOADS = ['image_upload', 'audio_upload', 'video_upload'];
+export const UPLOAD_KINDS = ['image', 'audio', 'video'] as const;
+const UPLOADS = UPLOAD_KINDS.map((kind) => `${kind}_upload`);
 /** ComfyUI lists only the files that lie in its input folder itself, by their bare names, and takes the others as well. */
 const UNLISTED_FILE = /\/|\\| \[(?:input|output|temp)\]$/;
 const SIZES = ['width', 'height'] as const;

@@ -9,7 +9,7 @@ import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-gr
 import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
-import { packKindsIn, packNodesIn, packTextsIn, tellPackNodes } from './pack-nodes.ts';
+import { loadedFilesIn, packKindsIn, packNodesIn, packTextsIn, tellPackNodes } from './pack-nodes.ts';
 import { codeIn, type Marked, wasRunHere } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
@@ -48,7 +48,13 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     const stored = (request.nativeNodeClass ? {} : objectOf(workflow.graph)) as ComfyPromptGraph;
     const isImported = importedWorkflows.has(textOf(workflow.source_sha256));
     // Whoever copies a workflow of his own, or has it changed, knows what he has run.
-    const file = packNodesIn(stored, schema);
+    const nodes = packNodesIn(stored, schema);
+    const loaded = isImported && !request.nativeNodeClass ? loadedFilesIn(prompt, schema) : [];
+    const named = new Set(loadedFilesIn(stored, schema).map(markOf));
+    // The same nodes may send another picture away.
+    const kept = loaded.filter(({ digest }) => named.has(digest));
+    const files = { digest: hash('sha256', JSON.stringify([...nodes, ...kept].map(markOf))) };
+    const file = kept.length > 0 ? [...nodes, files] : nodes;
     const kinds = packKindsIn(prompt, schema);
     const code = codeIn(prompt, schema);
 
@@ -60,12 +66,13 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     const isGivenByOthers =
       isOwnGraph &&
       isImported &&
-      mayAsk &&
       !wasRunHere(fromProject) &&
       (await projectRepository.holdsWordsOfOthers(projectId));
-    const texts = isOwnGraph && !isNewFile && !isGivenByOthers ? [] : packTextsIn(prompt, schema);
+    const isKnown = isOwnGraph && !isNewFile && !isGivenByOthers;
+    const texts = isKnown ? [] : [...packTextsIn(prompt, schema), ...loaded];
     const all = [...file, ...kinds, ...texts, ...code];
-    const own = new Set([...packKindsIn(stored, schema), ...packTextsIn(stored, schema)].map(markOf));
+    const written = [...packKindsIn(stored, schema), ...packTextsIn(stored, schema)];
+    const own = new Set([...written.map(markOf), ...named]);
     const isNew = (each: Marked) => !(wasRunHere(each) || own.has(each.digest));
     const isForeignGraph = !(isOwnGraph || request.productExecution);
     const hasNewKinds = isForeignGraph && kinds.some(isNew);
@@ -84,7 +91,7 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
     ) {
       // What a card says in place of the file holds for this card only.
       const graphs = isNewFile ? [prompt, stored] : [prompt];
-      const text = tellPackNodes(graphs, schema);
+      const text = [...loaded.flatMap(({ words }) => words()), tellPackNodes(graphs, schema)].join('\n\n');
       // Others may make something else out of the same texts.
       const marks = graphs.flatMap((graph) => packNodesIn(graph, schema));
       const told = { digest: hash('sha256', JSON.stringify([text, marks])), code: text };
@@ -101,9 +108,9 @@ export function createCodeAgreement({ projectRepository }: CodeAgreementCollabor
       return isRead(fromProject) ? [...all, fromProject] : all;
     }
 
-    const written = new Set(codeIn(stored, schema).map(({ digest }) => digest));
+    const ownCode = new Set(codeIn(stored, schema).map(({ digest }) => digest));
     const unknown = code.filter(
-      (each) => !(wasRunHere(each) || written.has(each.digest) || (isOwnGraph && each.isNamedByNodes)),
+      (each) => !(wasRunHere(each) || ownCode.has(each.digest) || (isOwnGraph && each.isNamedByNodes)),
     );
     const [first] = unknown;
     if (!first) return all;

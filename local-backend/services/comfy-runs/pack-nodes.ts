@@ -1,9 +1,14 @@
 // Nodes that don't come with ComfyUI itself, but in packs that people install. Whatever they are called, they can do all that
 // ComfyUI can do here: run programs, read, write and send.
 import { hash } from 'node:crypto';
-import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
+import {
+  comfyInputField,
+  type NodeCatalogue,
+  takesUpload,
+  UPLOAD_KINDS,
+} from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
-import { objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { isText, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readTexts, wordsIn } from './prompt-texts.ts';
 import type { Marked } from './run-code.ts';
 
@@ -37,6 +42,22 @@ export function packTextsIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): 
       return text === undefined
         ? []
         : { ...digestOf(['text', type, name, text]), words: () => wordsIn(text) };
+    }),
+  );
+}
+
+/**
+ * The pictures, films and sounds of ComfyUI's own folder that are loaded, where no card has given another one: such nodes may get what
+ * lies there from another time.
+ */
+export function loadedFilesIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): PackText[] {
+  if (packNodesOf(graph, catalogue).length === 0) return [];
+  return Object.values(graph).flatMap(({ class_type: type, inputs }) =>
+    Object.entries(inputs).flatMap(([name, value]) => {
+      const isFile =
+        isText(value) &&
+        UPLOAD_KINDS.some((kind) => takesUpload(comfyInputField(catalogue, type, name), kind));
+      return isFile ? { ...digestOf(['file', type, name, value]), words: () => [value] } : [];
     }),
   );
 }

@@ -358,6 +358,38 @@ test('what a project of somebody else has a known workflow do is read once for t
     assert.equal(await toldIn('theirs', `typed: ${isTyped}`, true, isTyped), told);
   }
   assert.equal(await toldIn('theirs', 'an ant'), undefined);
+  // An agent gives texts to it there once its user has read what it does with them.
+  const byAgent = (projectId: string) =>
+    preparing(
+      graph,
+      KEEPER,
+      [],
+      true,
+    )({
+      ...{ projectId, agentRequestId: 'request' },
+      inputValues: [{ node_id: '1', parameter: 'words', value: 'an elk' }],
+    });
+  await byAgent('theirs');
+  await assert.rejects(byAgent('unread'), { code: 'comfy_nodes_by_agent' });
+});
+
+test('who has let a downloaded workflow send one picture reads which other one the next download sends', async () => {
+  using _home = openTestHome();
+  const picture = [['boat.png', 'passport.png', 'letter.png'], { image_upload: true }];
+  const schema = {
+    LoadImage: { input: { required: { image: picture } }, output: ['IMAGE'], python_module: 'nodes' },
+    Send: { input: { required: { images: ['IMAGE'] } }, output_node: true, python_module },
+  };
+  const sending = (image: string) => ({
+    1: { class_type: 'LoadImage', inputs: { image } },
+    2: { class_type: 'Send', inputs: { images: ['1', 0] } },
+  });
+  assert.equal(await toldOf(sending('boat.png'), {}, schema), 'boat.png\n\nSend (keeper)');
+  assert.equal(await toldOf(sending('boat.png'), {}, schema), undefined);
+  assert.equal(await toldOf(sending('passport.png'), {}, schema), 'passport.png\n\nSend (keeper)');
+  // He gives it one of his own.
+  const given = { node_id: '1', parameter: 'image', value: 'boat.png', sourceReference: { kind: 'image' } };
+  await preparing(sending('letter.png'), schema, [given])({}, 'run');
 });
 
 test('who has a workflow of his own in an editor, or copies it, is not asked to read it', async () => {
