@@ -231,7 +231,7 @@ async function writeCloudOutput(
       base64,
       providerId,
       modelId,
-      operation: request.operation,
+      operation: part ? 'edit' : request.operation,
       ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
       ...sound,
       // The film belongs into its shot, also in place of an earlier one.
