@@ -28,6 +28,10 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
+  card_file_unreadable: [
+    '“{name}”无法读取，没有下载任何文件。{reason}',
+    '“{name}” can’t be read, so nothing was downloaded. {reason}',
+  ],
   asset_import_failed: ['素材导入失败：{reason}', 'Nothing was imported. {reason}'],
   sound_not_saved: ['音频尚未写入项目。{reason}', 'The sound was not saved. {reason}'],
   assets_refused: ['{count} 个文件没有导入：{names}。{reason}', 'Not imported: {count} ({names}). {reason}'],

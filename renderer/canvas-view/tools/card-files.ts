@@ -3,7 +3,7 @@ import { withDescendants } from '../../../config/canvas-model/document/document-
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { finding } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
@@ -43,7 +43,11 @@ export async function downloadCardFiles(
     const title = titleOf(node) || `${translate('文件')} ${index + 1}`;
     const text = isWritten(node) && textFileOf(node, title);
     const assetId = currentProjectMediaAssetId(node);
-    const content = text || (await readFileToSave(projectId, assetId, node.type));
+    const content =
+      text ||
+      (await readFileToSave(projectId, assetId, node.type).catch((error) => {
+        throw failure('card_file_unreadable', { name: title, reason: failureOf(error) }, { cause: error });
+      }));
     contents.push(content);
     titles.push(text ? text.name : await nameOutside(mediaFileName(title, content.type), projectId, assetId));
   }
