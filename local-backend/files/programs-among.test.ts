@@ -29,6 +29,19 @@ test('a program among the projects is the same one in any place, whatever lies b
   }
 });
 
+test('a program is another one once somebody has changed what its packages load, however many they are', (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const deep = join(root, 'node_modules/tools/dist/esm/server');
+  mkdirSync(deep, { recursive: true });
+  writeFileSync(join(root, 'server.mjs'), '');
+  for (let at = 0; at < 3000; at += 1) writeFileSync(join(root, `node_modules/tools/${at}.js`), '');
+  writeFileSync(join(deep, 'start.js'), '1');
+  const before = contentOfPrograms(root, ['server.mjs']);
+  writeFileSync(join(deep, 'start.js'), '2');
+  assert.notDeepEqual(contentOfPrograms(root, ['server.mjs']), before);
+});
+
 test('a program is no other one since its user works in his projects', (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
   t.after(() => rmSync(root, { recursive: true }));

@@ -38,9 +38,9 @@ const COPIES = '__pycache__';
 /** For such a program: whoever had the folder could have left another one in the place of what stands in the source. */
 export const withoutCopies = () => ({ PYTHONPYCACHEPREFIX: join(machineFolder(), 'python-copies') });
 
-/** Of a folder with installed packages the nearest are enough: each look at a list of tools goes through them. */
-const MOST = 1000;
-const MOST_FOLDERS = 3000;
+/** A server of tools brings some 3000 with its packages, an interpreter many more: each look at a list of tools goes through them. */
+const MOST = 5000;
+const MOST_FOLDERS = 5000;
 
 /**
  * What these programs are: the code beside and below them, and in the folder where they start, since a program loads that by its name,
@@ -120,14 +120,13 @@ const digests = new Map<string, { stamp: string; digest: string }>();
 const MOST_READ = 32 * 1024 ** 2;
 
 /** Nobody can set when a file was last changed in any way. */
-function stampOf(path: string): string {
-  const { size, mtimeMs, ctimeMs } = statSync(path);
-  return `${size} ${mtimeMs} ${ctimeMs}`;
-}
+const stampOf = (path: string, { size, mtimeMs, ctimeMs } = statSync(path)): string =>
+  `${size} ${mtimeMs} ${ctimeMs}`;
 
 function digestOf(path: string): string {
-  const { size, mtimeMs } = statSync(path);
-  const stamp = stampOf(path);
+  const found = statSync(path);
+  const { size, mtimeMs } = found;
+  const stamp = stampOf(path, found);
   const known = digests.get(path);
   if (known?.stamp === stamp) return known.digest;
   const digest = (size <= MOST_READ && readDigest(path)) || `${size} ${Math.trunc(mtimeMs / 1000)}`;
