@@ -21,6 +21,7 @@ import {
 } from '../archives/archive-format.ts';
 import { type ArchiveEntry, extractArchive, readArchiveContents } from '../archives/archive-reader.ts';
 import { archivedFiles, writeArchive } from '../archives/archive-writer.ts';
+import { calmForeignFiles } from '../archives/clicked-files.ts';
 import { DATABASE_NAME, openProjectDatabase, persist } from '../database/database-image.ts';
 import { nameInFiles } from '../portable/name-in-files.ts';
 import { noteOtherWriter } from '../projects/other-writers.ts';
@@ -88,7 +89,9 @@ export async function restoreArchive(
       build(directory) {
         extractProject(path, files, paths, directory);
         isAltered = hasOtherAssets(readImage(join(directory, DATABASE_NAME)), files);
-        relocate(directory, archivedId, { target: access.projectDirectory(projectId), projectId });
+        const target = access.projectDirectory(projectId);
+        relocate(directory, archivedId, { target, projectId });
+        calmForeignFiles(directory, target, files);
       },
       open(store) {
         if (isAltered) noteOtherWriter(store);
