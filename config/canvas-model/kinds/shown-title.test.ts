@@ -33,6 +33,8 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['我的旁白', 'audio', '我的旁白'],
     ['海边 音频', 'audio', '海边 音频'],
     ['分镜尾帧', 'image', '分镜尾帧'],
+    // A browser would take hours to draw all of it.
+    [`e${'\u0301'.repeat(2000)}`, 'image', `e${'\u0301'.repeat(999)}…`],
   ] as const) {
     assert.equal(
       shownNodeTitle(title, type, (text) => `<${text}>`),
