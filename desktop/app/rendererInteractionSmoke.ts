@@ -69,7 +69,9 @@ async function interact(timeoutMs: number, pollMs: number): Promise<RendererInte
     return true;
   }
 
-  if (!(await waited(newProject))) throw new Error('renderer interaction probe timed out');
+  // The first one is noted once it is drawn.
+  if (!(await waited(() => newProject() && active())))
+    throw new Error('renderer interaction probe timed out');
   const before = active();
   newProject()!.click();
   const isDone = await waited(() => problem() || (controls() && active() && active() !== before));

@@ -197,6 +197,8 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       const onStatus = onChange(status, () => {
         void catalog.load();
         if (status() !== 'booting') requests.resume();
+        const { projectId } = canvas();
+        if (status() === 'ready') rememberProject(page, projectId, () => activeId() === projectId);
       });
       const unsubscribe = canvas().subscribe(onStatus);
       const news = backend().onProjectChanged(refreshLists, activeId());
@@ -212,7 +214,6 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
       active.state.subscribe(
         onChange(activeId, () => {
           canvas().dispose();
-          rememberProject(page, activeId());
           open.setState({ canvas: createCanvas(activeId()) });
           followCanvas();
           void connect();
@@ -240,7 +241,6 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
     };
     page.addEventListener('hashchange', takeSession);
     page.addEventListener('focus', readLists);
-    rememberProject(page, activeId());
     followCanvas();
     // The names first: they take a moment, and would move the frame around a canvas that is there already.
     void catalog.load();

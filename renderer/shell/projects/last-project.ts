@@ -13,9 +13,21 @@ export function firstProject(page: Window): string {
   return stored.find((id) => id && PROJECT_ID.test(id)) ?? DEFAULT_PROJECT_ID;
 }
 
-/** For this window when it loads again, and for the next start. */
-export function rememberProject(page: Window, projectId: string): void {
-  for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, projectId, place);
+/** Nobody waits longer for a project to be drawn. */
+const PATIENCE_MS = 15_000;
+
+/**
+ * For this window when it loads again, and for the next start; but only once it has been drawn. One that holds up the window for
+ * minutes, as somebody else's may, would do so at each start, and keep its user from all others.
+ */
+export function rememberProject(page: Window, projectId: string, isShown: () => boolean): void {
+  const since = performance.now();
+  const noteDrawn = () => {
+    if (!isShown() || performance.now() - since > PATIENCE_MS) return;
+    for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, projectId, place);
+  };
+  // What is drawn for a frame is drawn between its call and the next task.
+  page.requestAnimationFrame(() => page.requestAnimationFrame(() => setTimeout(noteDrawn)));
 }
 
 const placesOf = (page: Window) => [() => page.sessionStorage, () => page.localStorage];
