@@ -34,7 +34,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['海边 音频', 'audio', '海边 音频'],
     ['分镜尾帧', 'image', '分镜尾帧'],
     // A browser would take hours to draw all of it.
-    [`e${'\u0301'.repeat(2000)}`, 'image', `e${'\u0301'.repeat(999)}…`],
+    [`e${'\u0301'.repeat(3000)}`, 'image', `e${'\u0301'.repeat(1999)}…`],
   ] as const) {
     assert.equal(
       shownNodeTitle(title, type, (text) => `<${text}>`),

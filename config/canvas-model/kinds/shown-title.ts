@@ -1,5 +1,6 @@
 // What a card is called on the screen. A name that Fabrio gives is stored in Chinese, whatever the interface speaks, so that
 // it reads alike for everyone who opens the project.
+import { shownText } from '../../contracts/values/shown-text.ts';
 import { BUILTIN_PLUGIN_MANIFESTS } from './builtin-plugins.ts';
 import { nodeTypeLabel } from './node-catalog.ts';
 
@@ -80,12 +81,9 @@ const SHOT_WITHOUT_WORDS = /(?<=^镜头 \d+: )时序分段$/;
 /** An agent's group without a name. */
 const GROUP_OF = /^分组 (\d+) 个节点$/;
 
-/** No screen has room for more. Whatever a longer one holds, a browser may take hours to draw it. */
-const LONGEST = 1000;
-
 /** Titles that a person has typed stay as they are. */
 export function shownNodeTitle(given: string, type: string, translate: (text: string) => string): string {
-  const title = given.length > LONGEST ? `${given.slice(0, LONGEST)}…` : given;
+  const title = shownText(given);
   const ofKind = nodeTypeLabel(type);
   if (title === ofKind || GIVEN.includes(title)) return translate(title);
   const [, count] = (type === 'group' && GROUP_OF.exec(title)) || [];

@@ -1,6 +1,7 @@
 // The one place where a failure becomes a sentence. Each subject has a table of its own beside this file.
 import { wordsOfRefusal } from '../cloud-media/provider-words.ts';
 import { type Failure, failureOf, filledText, finding } from '../failure.ts';
+import { shownText } from '../values/shown-text.ts';
 import { AGENT_COMPOSER_MESSAGES } from './agent-composer.ts';
 import { AGENT_LEARNING_MESSAGES } from './agent-learning.ts';
 import { AGENT_TURN_MESSAGES, STOPPED_REQUEST_MESSAGES } from './agent-turns.ts';
@@ -102,9 +103,15 @@ export function messageFor(given: unknown, language: Language, otherwise?: Sente
   const failed = said ? finding('media_provider_refused', { said }) : told;
   const sentence = sentenceFor(failed);
   if (!sentence) {
-    return ownWords(failed) || inLanguage(otherwise ?? sentenceByEnding(failed.code) ?? OTHERWISE, language);
+    return (
+      shownText(ownWords(failed)) ||
+      inLanguage(otherwise ?? sentenceByEnding(failed.code) ?? OTHERWISE, language)
+    );
   }
-  return filledText(inLanguage(sentence, language), failed.values, (reason) => messageFor(reason, language));
+  const text = filledText(inLanguage(sentence, language), failed.values, (reason) =>
+    messageFor(reason, language),
+  );
+  return shownText(text);
 }
 
 /** Whether there is more to say than that it failed. */

@@ -1,6 +1,7 @@
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { shownText } from '../../../config/contracts/values/shown-text.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
@@ -42,7 +43,7 @@ export function EmptyMedia({ node, kind }: { node: CanvasNode; kind: keyof typeo
   const words = node.type === 'clip' ? data.prompt : undefined;
   return (
     <div className="media-card-notice" data-shot={Boolean(words) || undefined}>
-      {words && <p className="media-card-words">{words}</p>}
+      {words && <p className="media-card-words">{shownText(words)}</p>}
       {problem && <p role="alert">{t(failureOf(problem))}</p>}
       {wasCancelled(data) && <p role="status">{t(generationFailurePresentation(data).title)}</p>}
       {editing.importFiles && (
