@@ -256,6 +256,13 @@ test('a tool that fails leaves its medium as it was, unless there is something t
   const shown = picture({ status: 'ready', assetId: 'a', operation: 'edit' });
   await assert.rejects(generate('n', shown), /MEDIA_TRANSFORM_FAILED/);
   assert.deepEqual(written, []);
+  // A cloud service had taken it: nobody has to look for that any more.
+  const generationFailure = { status: 'submitted', taskId: 't' };
+  await assert.rejects(
+    generate('n', picture({ ...shown.data, generationFailure })),
+    /MEDIA_TRANSFORM_FAILED/,
+  );
+  assert.deepEqual(written.splice(0), [['n', { generationFailure: undefined }]]);
   told = { status: 'recoverable-output', recoverableOutputPath: '/exports/a.png' };
   await assert.rejects(generate('n', shown), /MEDIA_TRANSFORM_FAILED/);
   assert.partialDeepStrictEqual(written, [['n', { status: 'recoverable_error' }]]);

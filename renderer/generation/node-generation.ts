@@ -18,7 +18,7 @@ import type { CanvasScope } from '../backend/canvas-scope.ts';
 import type { GenerationOptions } from '../canvas-view/cards/canvas-cards.ts';
 import { generationOperationId, pageUpdate } from '../media-generation/executor/generation-run.ts';
 import { FINISHED, failedNode, type NodePatch } from '../media-generation/failures/failed-node.ts';
-import { isOutdatedResult } from '../media-generation/failures/node-failure.ts';
+import { hasPendingCloudTask, isOutdatedResult } from '../media-generation/failures/node-failure.ts';
 import type {
   MediaGenerationRequest,
   MediaGenerationResult,
@@ -64,6 +64,8 @@ interface Work {
   isOneOfSeveral: boolean;
   /** Its card may show the result already. */
   isMade: boolean;
+  /** A cloud service has taken it, and its card says so. */
+  isNoted: boolean;
   readonly ended: Promise<void>;
 }
 
@@ -99,7 +101,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
     // Whoever only fetches looks again at what is there by then.
     if (before && (recoveryOnly || !before.isMade)) throw failure('generation_already_running');
     const { promise: ended, resolve: end } = Promise.withResolvers<void>();
-    const work: Work = { canvas, isOneOfSeveral: inBatch, isMade: false, ended };
+    const work: Work = { canvas, isOneOfSeveral: inBatch, isMade: false, isNoted: false, ended };
     for (const other of running.values()) {
       if (other.canvas === canvas) other.isOneOfSeveral = work.isOneOfSeveral = true;
     }
@@ -132,6 +134,7 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
       const node = recoveryOnly ? asked : await collaborators.fitted(scope, asked, prepared);
       const onCloudTask = async (cloudTask: CloudMediaTask) => {
         const generationFailure = collaborators.describeFailure({ cloudTask });
+        work.isNoted = true;
         return commitResult(scope, node.id, { generationFailure }).then(
           () => true,
           (reason) => {
@@ -188,6 +191,11 @@ export function createNodeGeneration(collaborators: NodeGenerationCollaborators)
           .catch((reason) =>
             console.error('[generation] the failure could not be written into the node', reason),
           );
+      } else if (work.isNoted || hasPendingCloudTask(dataOf(node))) {
+        // Or it would be looked for at each start.
+        await commitResult(scope, node.id, { generationFailure: undefined }).catch((reason) =>
+          console.error('[generation] the ended task is still noted in the node', reason),
+        );
       }
       void collaborators.onTold?.(scope, description);
       const kept = comesByItself ? await bringIn(request, failed) : undefined;

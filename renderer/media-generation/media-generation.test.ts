@@ -383,15 +383,18 @@ test('what a service has painted waits for the picture that it belongs into, whi
   const { providerId, modelId } = CLOUD;
   const part = { assetId: 'asset:a', actionId: 'image.annotate', settings: {}, frame: {} };
   const cloudTask = { taskId: 'task-1', context: { providerId, modelId, kind: 'image', endpoint: '' }, part };
-  const { generate, count } = setUp();
+  const { generate, count, sent } = setUp();
   const generationFailure = { retryGeneration: false, cloudTask };
   const result = generate({ route: CLOUD, node: nodeOf({ generationFailure }), recoveryOnly: true });
   while (reads === 0) await new Promise(setImmediate);
   await new Promise(setImmediate);
   assert.equal(count('projectMaterializeGeneratedBytes'), 0);
   context.mock.timers.tick(2000);
-  await result;
+  // No test can draw: the part comes by itself, and is told as that.
+  await assert.rejects(result, { message: 'painted_part_alone' });
   assert.equal(reads, 2);
+  const { isPartAlone, sourceNodeId } = sent('projectMaterializeGeneratedBytes');
+  assert.deepEqual([isPartAlone, sourceNodeId], [true, undefined]);
 });
 
 test('a result that can’t be fetched for a moment is asked for again', async (context) => {

@@ -59,6 +59,7 @@ const GIVEN = [
   '剧本',
   '网页文字',
   '恢复音频（原参数未知）',
+  '只有画好的部分',
   '3D 模型',
   ...Object.values(BUILTIN_PLUGIN_MANIFESTS).map(({ name }) => name),
 ];

@@ -42,3 +42,5 @@ export const ORDER_QUERY = record({ orderId: text });
  * provider has said that its task has ended.
  */
 export const ORDER_UNCONFIRMED = 'media_provider_order_unconfirmed';
+/** What a service has painted of a picture couldn't be put into it, and lies beside it. */
+export const PART_ALONE = 'painted_part_alone';

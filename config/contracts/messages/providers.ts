@@ -79,6 +79,10 @@ export const PROVIDER_MESSAGES: MessageTable = {
     '云端服务没有完成：{said} 参数与素材已保留，可以修改后重新生成。',
     'The service did not make it: {said} Settings and media are kept: change them and try again.',
   ],
+  painted_part_alone: [
+    '服务画好了这一部分，但无法放回原图。它已作为单独的图片放在画布上。',
+    'The service painted the part, but it could not be put into your picture. It lies on the canvas as a picture of its own.',
+  ],
   media_provider_http_402: [
     '服务账户余额不足，请充值后重试。',
     'The account of this service has no credit left.',

@@ -90,6 +90,8 @@ export interface GeneratedBytes {
   generationParametersUnknown?: true;
   /** The sound is a whole dialogue, and this tells where each line lies in it. */
   audioDialogueMix?: AudioDialogueMixReceipt;
+  /** What a service has painted of a picture into which it can't be put any more. */
+  isPartAlone?: true;
   providerId: string;
   modelId: string;
   /** Both together: the result of one task is written once. */

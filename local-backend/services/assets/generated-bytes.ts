@@ -21,6 +21,8 @@ import { createProviderTaskSettlement } from './provider-task-settlement.ts';
 
 const MAX_BYTES = 25 * 1024 ** 2;
 const MAX_TASK_ID = 512;
+/** On the screen in its user's language. */
+const PART_ALONE = '只有画好的部分';
 const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
 export interface GeneratedBytesContext extends Pick<GeneratedOutputContext, 'mediaProbe'> {
@@ -87,6 +89,7 @@ export function createGeneratedBytesImport(
             assetId: receipt?.assetId ?? assetId,
             nodeId: receipt?.nodeId ?? `provider_${kind}_${digits}`,
             position,
+            ...(payload.isPartAlone && { label: PART_ALONE }),
             provenance: {
               source: 'provider-direct',
               providerId,

@@ -12,6 +12,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   音量标准化: 'even volume',
   截帧: 'Frame',
   元素图像: 'Element',
+  只有画好的部分: 'Only the painted part',
   '恢复音频（原参数未知）': 'Recovered sound (made in an unknown way)',
   文本节点: 'Text card',
   暂无内容: 'Nothing yet',

@@ -2,7 +2,7 @@
 // not be done again.
 import { isAudioGenerationRecipe } from '../../../config/canvas-model/kinds/audio-recipe.ts';
 import { safeAgentFailureReason } from '../../../config/contracts/agents/public-failure-text.ts';
-import { ORDER_UNCONFIRMED } from '../../../config/contracts/cloud-media/cloud-orders.ts';
+import { ORDER_UNCONFIRMED, PART_ALONE } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import {
   GENERATION_IDENTITIES,
   type ModelNodeFailure,
@@ -240,6 +240,10 @@ function ownDescription(error: unknown): JsonObject | undefined {
   if (UNKNOWN_REMOTE_OUTCOMES.includes(reason.code)) {
     const recoveryInstruction = RECOVERY_INSTRUCTIONS.unconfirmedOutput;
     return { code: reason.code, reason, status, message, retryGeneration, recoveryInstruction };
+  }
+  if (reason.code === PART_ALONE) {
+    const recoveryInstruction = RECOVERY_INSTRUCTIONS.paintedPartAlone;
+    return { code: reason.code, reason, status: 'failed', retryGeneration: true, recoveryInstruction };
   }
   // Finished, and not saved: the next request of the node brings it in.
   if (isObject(fields.recovery) && recoverableOutputPath) {

@@ -14,6 +14,8 @@ export const RECOVERY_INSTRUCTIONS = {
     'The existing submission is retained but a recoverable file is not confirmed. Inspect the original task; do not repeat generation or claim an output is preserved.',
   unconfirmedOrder:
     'The order left and no answer came: the provider may have taken it and may charge for it. Tell the user where to look, and order again only when the user says so.',
+  paintedPartAlone:
+    'The service made the part, and it was paid for, but the picture that it belongs into can no longer be read. The part is on the canvas as a card of its own. Tell the user; order again only when the user says so.',
   endedCloudTask: '原云端任务已结束。仅在用户明确重新发起生成时提交新任务。',
 } as const;
 

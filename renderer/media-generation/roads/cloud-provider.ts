@@ -4,6 +4,7 @@ import {
   type CloudOrder,
   ORDER_UNCONFIRMED,
   type OrderPlace,
+  PART_ALONE,
   type PaintedPart,
 } from '../../../config/contracts/cloud-media/cloud-orders.ts';
 import { mediaProviderName } from '../../../config/contracts/cloud-media/provider-names.ts';
@@ -140,9 +141,10 @@ async function settleOrder(
   }
 }
 
-/** The task has ended without a result, or its result was on the canvas and was deleted. */
+/** The task has ended without a result, or all that will ever come of it has been on the canvas. */
 export const isOver = (error: unknown): boolean =>
-  isGenerationError(error, 'CloudMediaTaskTerminalError') || failureOf(error).code === RESULT_DELETED;
+  isGenerationError(error, 'CloudMediaTaskTerminalError') ||
+  [RESULT_DELETED, PART_ALONE].includes(failureOf(error).code);
 
 /** Whoever keeps the node knows now what became of the order. It may stay on record: then it is looked into once more. */
 export async function forgetCloudOrder(
@@ -217,9 +219,10 @@ async function writeCloudOutput(
   const { projectMaterializeGeneratedBytes, projectOpen } = backend;
   onOperation?.(pageUpdate(node.id, 'committing'));
   const isFilmOfShot = node.type === 'clip' && kind === 'video' && request.operation === 'generate';
+  const whole = part ? await inItsPlace(projectId, part, made) : made.base64;
+  const isPartAlone = whole === undefined;
   // Under a name it is written once, however often that is tried.
-  const providerTaskId = taskId ?? `answer:${orderId}`;
-  const base64 = part ? await inItsPlace(projectId, part, made) : made.base64;
+  const providerTaskId = `${taskId ?? `answer:${orderId}`}${isPartAlone ? ':part' : ''}`;
   const answer = await untilAnswered(async () => {
     const { document } = await projectOpen({ projectId, canvasId });
     const source = document.nodes.find(({ id }) => id === sourceNodeId);
@@ -228,11 +231,11 @@ async function writeCloudOutput(
       projectId,
       canvasId,
       kind,
-      base64,
+      base64: whole ?? made.base64,
       providerId,
       modelId,
       operation: part ? 'edit' : request.operation,
-      ...(source && !sound?.generationParametersUnknown && { sourceNodeId }),
+      ...(isPartAlone ? { isPartAlone } : source && !sound?.generationParametersUnknown && { sourceNodeId }),
       ...sound,
       // The film belongs into its shot, also in place of an earlier one.
       ...(isFilmOfShot && { outputBinding: 'replace-source' }),
@@ -242,6 +245,7 @@ async function writeCloudOutput(
     });
   });
   if (!answer.ok) throw refusalError(answer);
+  if (isPartAlone) throw failure(PART_ALONE);
   return {
     ...receiptResult(BACKEND, answer),
     ...(taskId && { taskId }),
@@ -259,18 +263,18 @@ function audioOf({ request, state, audio }: OrderRun, source: GenerationRun['req
   return state.taskId === undefined ? { ...output, generationParametersUnknown: undefined } : output;
 }
 
-/** What was paid for comes as it is where its picture is gone. */
+/** Nothing where its picture is gone, or can't be read any more. */
 async function inItsPlace(
   projectId: string,
   part: PaintedPart,
   { base64, mimeType }: InlineMedia,
-): Promise<string> {
+): Promise<string | undefined> {
   try {
     const original = await untilAnswered(() => readProjectAssetBlob({ projectId, assetKey: part.assetId }));
     return await toBase64(await withPaintedPart(part, original, blobFromBase64(base64, mimeType)));
   } catch (error) {
     console.error('[generation] the part could not be put into its picture', error);
-    return base64;
+    return undefined;
   }
 }
 
