@@ -14,8 +14,8 @@ import type {
   WaveformImage,
   WaveformRequest,
 } from '../../config/contracts/media/desktop-media.ts';
+import { PICTURE_COLORS } from '../../local-backend/assets/film-colors.ts';
 import { privateTemporaryFolder } from '../../local-backend/files/private-temporary-folder.ts';
-import { PICTURE_COLORS } from '../../local-backend/media/recipes/film-colors.ts';
 import { numberWithin, plain } from '../../local-backend/media/recipes/filter-text.ts';
 import type { MediaTools } from './media-tools.ts';
 import { claimFile, timeStamp, writtenTo } from './output-file.ts';

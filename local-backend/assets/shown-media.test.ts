@@ -1,21 +1,24 @@
 import assert from 'node:assert/strict';
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-import { availableParallelism } from 'node:os';
+import { availableParallelism, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { createTestMedia } from '../media/test-media.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
 import { createProjectStoreManager } from '../repositories/manager/manager.ts';
 import { createMediaProbeService } from './media-probe-service.ts';
+import { readProbeReport } from './probe-report.ts';
 import { shownMedium, shownName } from './shown-media.ts';
 import { writePhonePhoto } from './test-phone-photo.ts';
 
@@ -253,6 +256,41 @@ test('a disk that takes nothing is not told as a damaged photo', async (t) => {
   writePhonePhoto(photo, INPUT, PHOTO);
   useTemporaryFolder(t, photo);
   await assert.rejects(shownMedium(photo), { code: 'ENOTDIR' });
+});
+
+/** False where this user can mount none. It is gone before anything else that the test leaves. */
+function useSmallDisk(t: TestContext): boolean {
+  const disk = mkdtempSync(join(tmpdir(), 'fabrio-disk-'));
+  t.after(() => {
+    spawnSync('umount', [disk]);
+    rmSync(disk, { recursive: true });
+  });
+  useTemporaryFolder(t, disk);
+  return spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=256k', 'tmpfs', disk]).status === 0;
+}
+
+test('who has no room for a photo or film is told so, and gets no plain file', async (t) => {
+  const { picture, make } = createTestMedia(t);
+  const noise = ['-f', 'lavfi', '-i', 'nullsrc=s=640x480:d=1,geq=random(1)*255:128:128'];
+  const scan = make('scan.tif', ...noise, '-frames:v', '1');
+  const film = make('old.avi', ...noise);
+  const broken = picture('broken.tif');
+  writeFileSync(broken, readFileSync(broken).subarray(0, 200));
+  if (!useSmallDisk(t)) return t.skip('no disk can be mounted');
+  for (const each of [scan, film]) await assert.rejects(shownMedium(each), { code: 'ENOSPC' });
+  spawnSync('mount', ['-o', 'remount,size=8m', process.env.TMPDIR!]);
+  assert.equal(await shownMedium(broken), undefined);
+});
+
+test('a film with more light than a screen has is written for one', async (t) => {
+  const { make } = createTestMedia(t);
+  const marks = 'colorprim=bt2020:transfer=arib-std-b67:colormatrix=bt2020nc:log-level=error';
+  const paper = ['-f', 'lavfi', '-i', 'color=0xbfbfbf:s=64x64:d=0.2,scale=out_color_matrix=bt2020'];
+  const form = ['-pix_fmt', 'yuv420p10le', '-c:v', 'libx265', '-x265-params', marks];
+  const { path } = (await shownMedium(make('phone.m4v', ...paper, ...form, '-f', 'mp4')))!;
+  const { raw } = await readProbeReport('ffprobe', path);
+  assert.partialDeepStrictEqual(raw, { streams: [{ color_transfer: 'bt709', color_space: 'bt709' }] });
+  assert.match(colorsOf(path)[0]!, /^([b-e].){3}$/);
 });
 
 test('a damaged photo is refused, whatever it lacks', async (t) => {

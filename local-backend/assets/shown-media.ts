@@ -1,7 +1,7 @@
 // Phones and cameras bring files that no page can show or play. On their way into a project they become what pages can, and every road
 // into a project leads through here.
 import { readdirSync } from 'node:fs';
-import { readFile, rename } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { isNonEmptyText, listOf, objectOf } from '../../config/contracts/json-values.ts';
@@ -9,7 +9,7 @@ import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
 import { removeAbandonedFiles, removeAbandonedFolder } from '../files/abandoned-folder.ts';
 import { discardFile } from '../files/atomic-file.ts';
-import { isAccessError } from '../files/error-code.ts';
+import { isAccessError, isDiskFull } from '../files/error-code.ts';
 import { hasAvifBrand, identifyMediaFile } from '../files/file-identity.ts';
 import { hashInBlocks } from '../files/metered-copy.ts';
 import { isFile } from '../files/path-facts.ts';
@@ -18,6 +18,8 @@ import { inTemporaryFolder } from '../files/temporary-folder.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { resolveMediaBinary } from '../processes/media-binaries.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
+import { filmColors } from './film-colors.ts';
+import { H264, inFilmForm } from './h264-film.ts';
 import { writeJpegOfHeic } from './heic-jpeg.ts';
 import { MIME_BY_EXTENSION } from './media-types.ts';
 import { hasFurtherPages, scanTurn } from './photo-turn.ts';
@@ -47,6 +49,8 @@ const KEPT_MS = 5 * 60_000;
 const OFTEN_PLAYED = /\.m4a$/i;
 const TIFF = /^(?:II\*\0|MM\0\*)/;
 const CALLED_HEIC = /\.(?:hei[cf]|hif)$/i;
+/** In bytes. With less, nothing was whole. */
+const LEAST_ROOM = 1024 ** 2;
 const FOLDER = 'fabrio-shown-media';
 const KEPT = /^[0-9a-f]{64}\.\w+$/;
 const WORK = 'work-';
@@ -72,7 +76,7 @@ export async function shownMedium(source: string, name = basename(source)): Prom
       const { extension } = recipe;
       return { path: await made(source, recipe), extension, mimeType: MIME_BY_EXTENSION.get(extension)! };
     } catch (cause) {
-      if (!isHeic && !CALLED_HEIC.test(name)) return undefined;
+      if (!isHeic && !CALLED_HEIC.test(name) && !isDiskFull(cause)) return undefined;
       throw isAccessError(cause) ? cause : new Error('asset_import_photo_unreadable', { cause });
     }
   });
@@ -130,12 +134,19 @@ async function made(source: string, { extension, write }: Recipe): Promise<strin
   if (!isFile(path)) {
     await inTemporaryFolder(join(basename(folder), WORK), async (work) => {
       const output = join(work, `shown${extension}`);
-      await write(source, output, work);
+      await write(source, output, work).catch(async (error) => {
+        await requireRoom(work);
+        throw error;
+      });
       await rename(output, path);
     });
   }
   return path;
 }
+
+/** A program that has failed doesn't say so in one way: whoever writes here now is told by the system. */
+const requireRoom = (folder: string): Promise<void> =>
+  writeFile(join(folder, 'room'), Buffer.alloc(LEAST_ROOM));
 
 const HEIC: Recipe = { extension: '.jpg', write: writeJpegOfHeic };
 
@@ -182,21 +193,21 @@ function soundRecipe({ audio }: ProbeReport, isPlayedMostly: boolean): Recipe | 
   return byFfmpeg('.flac', ...sound, '-c:a', 'flac');
 }
 
-function filmRecipe({ raw, video, audio, duration }: ProbeReport): Recipe | undefined {
+function filmRecipe(report: ProbeReport): Recipe | undefined {
+  const { raw, video, audio, duration } = report;
   const isKnown = video?.codec === 'h264';
   if (!video || (!isKnown && !(duration <= LONGEST_SECONDS))) return undefined;
-  const anew = ['-c:v', 'libx264', '-preset', 'veryfast', '-crf', '18', '-pix_fmt', 'yuv420p'];
   // Many cameras record the sound all around them.
   const heard = listOf(raw.streams)
     .map(objectOf)
     .find(({ codec_type }) => codec_type === 'audio');
   const channels = Math.max(2, positive(heard?.channels) ?? 0);
-  const evenSides = ['-vf', 'pad=ceil(iw/2)*2:ceil(ih/2)*2'];
+  const onScreen = [...filmColors(report), inFilmForm(video)].join();
   return byFfmpeg(
     '.mp4',
     // Unless it is named, ffmpeg leaves out when the film was taken.
     ...['-map', '0:v:0', '-map', '0:a:0?', '-map_metadata', '0', '-movflags', '+faststart'],
-    ...(isKnown ? ['-c:v', 'copy'] : [...anew, ...evenSides]),
+    ...(isKnown ? ['-c:v', 'copy'] : ['-vf', onScreen, ...H264]),
     ...(audio?.codec === 'aac' ? ['-c:a', 'copy'] : ['-c:a', 'aac', '-b:a', `${96 * channels}k`]),
   );
 }

@@ -10,7 +10,10 @@ export function isAccessError(error: unknown): boolean {
   return code !== undefined && code !== 'ENOENT' && /^E[A-Z0-9]+$/.test(code);
 }
 
+/** Somebody has to make room first. */
+export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
+
 /** Nothing can be written now: the disk is full, or closed to this user. What is there can still be read. */
 export function isWriteRefusal(error: unknown): boolean {
-  return ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
+  return isDiskFull(error) || ['EROFS', 'EACCES', 'EPERM'].includes(errorCode(error) ?? '');
 }

@@ -5,12 +5,18 @@ const NO_RIGHT: Sentence = [
   'This file may not be opened. Check its rights and try again.',
 ];
 
+const DISK_FULL: Sentence = [
+  '磁盘空间不足，请释放空间后重试。',
+  'The disk is full. Make room and try again.',
+];
+
 /** Files, folders and the disk. */
 export const FILE_MESSAGES: MessageTable = {
   EACCES: NO_RIGHT,
   EPERM: NO_RIGHT,
   EROFS: NO_RIGHT,
-  ENOSPC: ['磁盘空间不足，请释放空间后重试。', 'The disk is full. Make room and try again.'],
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
   file_reader_unavailable: ['文件读取服务不可用', 'Files can’t be read now'],
   file_project_required: ['请先打开文件所在的工程', 'Open the project of this file first'],
   file_of_other_project: ['文件不属于当前工程', 'This file belongs to another project'],

@@ -4,11 +4,7 @@ import { join } from 'node:path';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isFiniteNumber, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { IgnoredEffect } from '../../../config/contracts/media/desktop-media.ts';
-import {
-  COLOR_ENTRIES,
-  shownColors,
-  WRITTEN_COLORS,
-} from '../../../local-backend/media/recipes/film-colors.ts';
+import { COLOR_ENTRIES, shownColors, WRITTEN_COLORS } from '../../../local-backend/assets/film-colors.ts';
 import { plain } from '../../../local-backend/media/recipes/filter-text.ts';
 import { MONO_TO_STEREO } from '../../../local-backend/media/timeline/clip-sound.ts';
 import {

@@ -9,6 +9,7 @@ import { hasOnly, isFiniteNumber, objectOf, pick } from '../../../config/contrac
 import type { DerivedLastFrameResult } from '../../../config/contracts/media/media-inspection.ts';
 import { isOvertaken, onNewest } from '../../../config/contracts/on-newest.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { shownColors } from '../../assets/film-colors.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { flushFileSync, renameWithSharingRetry } from '../../files/atomic-file.ts';
@@ -17,7 +18,6 @@ import type { FileDigests } from '../../files/file-digests.ts';
 import { makeFolderIn } from '../../files/folder-in.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { createTurns } from '../../processes/turns.ts';
-import { shownColors } from '../recipes/film-colors.ts';
 import { frameExtractionArgs, lastFrameTimes } from '../recipes/video-frame.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import type { RunDecoder } from './visual-frames.ts';

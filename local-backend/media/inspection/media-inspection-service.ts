@@ -25,6 +25,7 @@ import {
 import { normalizeNativeVideoActionSettings } from '../../../config/contracts/media/video-action-settings.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { mediaAspectRatio } from '../../../config/contracts/values/aspect-ratio.ts';
+import { shownColors } from '../../assets/film-colors.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
@@ -33,7 +34,6 @@ import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { inTemporaryFolder } from '../../files/temporary-folder.ts';
 import { resolveMediaBinaryCandidates } from '../../processes/media-binaries.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut } from '../recipes/color-lut.ts';
-import { shownColors } from '../recipes/film-colors.ts';
 import { runWithCandidates } from '../tools/transcoder.ts';
 import { type AssetFiles, readStoredAsset } from '../transform/transform-source.ts';
 import { withoutPaths } from '../transform/without-paths.ts';

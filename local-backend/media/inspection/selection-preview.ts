@@ -14,10 +14,10 @@ import type {
   InspectedAsset,
   MediaInspectionReport,
 } from '../../../config/contracts/media/media-inspection.ts';
+import { shownColors } from '../../assets/film-colors.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import { pictureEndOf } from '../../assets/probe-report.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import { shownColors } from '../recipes/film-colors.ts';
 import { QUIET } from '../recipes/picture.ts';
 import { frameExtractionArgs } from '../recipes/video-frame.ts';
 import { SELECTION_INSTRUCTION } from './reader-texts.ts';

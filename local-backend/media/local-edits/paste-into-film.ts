@@ -1,6 +1,6 @@
 // Lays a repaired patch over the frames of its time window. All other frames, their times and the sound stay the source's.
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
-import type { FilmReport } from '../recipes/film-colors.ts';
+import type { FilmReport } from '../../assets/film-colors.ts';
 import { writeWithKnownSound } from '../recipes/known-sound.ts';
 import type { TranscoderOptions } from '../tools/transcoder.ts';
 

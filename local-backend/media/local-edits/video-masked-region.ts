@@ -1,8 +1,8 @@
 // A model repaired the whole frame, or what it was shown of it; only the selected pixels of its answer are taken.
 import { join } from 'node:path';
 import type { VideoRegionMask } from '../../../config/contracts/comfy/compiler/video-region.ts';
+import type { FilmReport } from '../../assets/film-colors.ts';
 import { sha256 } from '../../files/catalog-files.ts';
-import type { FilmReport } from '../recipes/film-colors.ts';
 import type { VideoTracker } from '../runtimes/films/video-tracking.ts';
 import { type Execute, pasteIntoFilm, secondsText } from './paste-into-film.ts';
 

@@ -1,12 +1,13 @@
 // Adjusts the colours of a picture or a video.
 import { writeFile } from 'node:fs/promises';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { filmColors } from '../../assets/film-colors.ts';
+import { inFilmForm } from '../../assets/h264-film.ts';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { colorAdjustImageGraph, colorAdjustPlan, withImageLook } from './color-filters.ts';
 import { readColorAnalysisFrame, resolveMediaColorLut, validateCubeData } from './color-lut.ts';
 import { COLOR_MATCH_ALGORITHM } from './color-match.ts';
-import { filmColors } from './film-colors.ts';
-import { filteredPicture, h264Plan, inFilmForm } from './h264-video.ts';
+import { filteredPicture, h264Plan } from './h264-video.ts';
 import { picturePlan } from './picture.ts';
 
 export async function planImageColors(run: ActionRun): Promise<MediaTransformPlan[]> {

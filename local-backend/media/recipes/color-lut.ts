@@ -6,11 +6,11 @@ import { isDigest, isFiniteNumber, type JsonObject } from '../../../config/contr
 import { MAX_LUT_BYTES } from '../../../config/contracts/limits.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { utf8LengthExceeds } from '../../../config/contracts/values/utf8-length.ts';
+import { shownColors } from '../../assets/film-colors.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createFileDigests, type FileDigests } from '../../files/file-digests.ts';
 import type { ActionRun, RunProject } from '../transform/media-action.ts';
 import { colorStatistics, createColorMatchCube } from './color-match.ts';
-import { shownColors } from './film-colors.ts';
 import { plain } from './filter-text.ts';
 
 interface StoredMedia {

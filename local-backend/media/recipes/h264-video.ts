@@ -1,11 +1,10 @@
 // What every recipe has in common that writes a video anew: an MP4 that plays everywhere, with the sound it came with.
+
+import { filmColors } from '../../assets/film-colors.ts';
+import { H264, inFilmForm } from '../../assets/h264-film.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia, TranscoderRun } from '../transform/media-action.ts';
-import { filmColors, WRITTEN_COLORS } from './film-colors.ts';
 import { AAC, isHeardEverywhere, SOUND_REFUSED } from './known-sound.ts';
 import { QUIET } from './picture.ts';
-
-const H264 = ['-c:v', 'libx264', '-pix_fmt', 'yuv420p', '-preset', 'veryfast', '-crf', '20'];
-const EVEN_SIDES = 'pad=ceil(iw/2)*2:ceil(ih/2)*2';
 
 /** The action's one result. `picture` chooses the picture and says what happens to it. */
 export function h264Plan(
@@ -54,8 +53,3 @@ export const withKnownSound = (
 export const filteredPicture = (source: SourceMedia, filters: string): string[] => [
   ...['-map', '0:v:0', '-vf', [...filmColors(source.report), filters, inFilmForm(source)].join(',')],
 ];
-
-/** The last filters of a film. H.264 in this form has no odd sides: a video that has one gets a line of pixels more. */
-export function inFilmForm({ width = 0, height = 0 }: SourceMedia): string {
-  return width % 2 === 0 && height % 2 === 0 ? WRITTEN_COLORS : `${EVEN_SIDES},${WRITTEN_COLORS}`;
-}

@@ -1,8 +1,8 @@
 // Writes a picture in another format.
 import { readFile, writeFile } from 'node:fs/promises';
+import { STILL_COLORS } from '../../assets/film-colors.ts';
 import type { ActionRun, MediaTransformPlan } from '../transform/media-action.ts';
 import { profileOfPng } from './color-profile.ts';
-import { STILL_COLORS } from './film-colors.ts';
 import { QUIET } from './picture.ts';
 import { withProfile } from './webp-file.ts';
 

@@ -1,6 +1,6 @@
 // The sound of a film in a new MP4: as it is where an MP4 can hold it and players know it.
 import { listOf, objectOf } from '../../../config/contracts/json-values.ts';
-import type { FilmReport } from './film-colors.ts';
+import type { FilmReport } from '../../assets/film-colors.ts';
 
 /** MP4 has no place for the sound of some cameras. */
 export const SOUND_REFUSED =

@@ -2,10 +2,10 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { test } from 'node:test';
+import { shownColors } from '../../assets/film-colors.ts';
 import { createTestMedia } from '../test-media.ts';
 import { buildPlan } from '../timeline/render-plan.ts';
 import { testTimeline } from '../timeline/test-timeline.ts';
-import { shownColors } from './film-colors.ts';
 import { mediaProbe, pixelsOf, recipeRunner } from './test-recipe.ts';
 
 const COLORS = [

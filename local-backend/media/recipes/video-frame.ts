@@ -1,8 +1,8 @@
 // Takes one frame out of a video.
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { PICTURE_COLORS, shownColors } from '../../assets/film-colors.ts';
 import { linkedSubtitleFilter } from '../processing/linked-subtitles.ts';
 import type { ActionRun, MediaTransformPlan, SourceMedia } from '../transform/media-action.ts';
-import { PICTURE_COLORS, shownColors } from './film-colors.ts';
 import { plain } from './filter-text.ts';
 import { pngResult, QUIET } from './picture.ts';
 

@@ -1,7 +1,7 @@
 // Plans the one run of ffmpeg that makes a film or a sound of a timeline. Nothing is written here.
 import { extname, relative } from 'node:path';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { WRITTEN_COLORS } from '../recipes/film-colors.ts';
+import { WRITTEN_COLORS } from '../../assets/film-colors.ts';
 import { filterPath, plain } from '../recipes/filter-text.ts';
 import type { CaptionFonts } from './caption-fonts.ts';
 import { createAss } from './caption-script.ts';

@@ -26,10 +26,10 @@ import type {
   ProjectSnapshot,
 } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import type { FilmReport } from '../../assets/film-colors.ts';
 import type { MediaProbeService } from '../../assets/media-probe-service.ts';
 import type { MediaKind } from '../../files/file-identity.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
-import type { FilmReport } from '../recipes/film-colors.ts';
 import type { MediaRuntimes } from '../runtimes/media-runtimes.ts';
 import type { RecognitionTelemetry } from '../runtimes/recognition.ts';
 import type { FreshWriteContext } from '../settlement/fresh-write.ts';

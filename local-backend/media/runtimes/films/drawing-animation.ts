@@ -9,8 +9,8 @@ import {
   drawingSoundWave,
 } from '../../../../config/contracts/drawingAnimation.ts';
 import { callerText, failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
+import { WRITTEN_COLORS, WRITTEN_COLORS_AND_ALPHA } from '../../../assets/film-colors.ts';
 import { firstUsableBinary, resolveMediaBinaryCandidates } from '../../../processes/media-binaries.ts';
-import { WRITTEN_COLORS, WRITTEN_COLORS_AND_ALPHA } from '../../recipes/film-colors.ts';
 import { createPythonFinder, missingPython, type PythonModule } from '../find-python.ts';
 import { findFont, findWorker, type WorkerFolders, within } from '../worker-folders.ts';
 import { type FrameProgram, runFramePipe } from './frame-pipe.ts';

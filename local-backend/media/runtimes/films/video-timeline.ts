@@ -7,9 +7,9 @@ import {
   objectOf,
   textOf,
 } from '../../../../config/contracts/json-values.ts';
+import { keptColors } from '../../../assets/film-colors.ts';
 import { runCaptured } from '../../../processes/captured-run.ts';
 import { ONLY_MEDIA, singleFile } from '../../../processes/single-file.ts';
-import { keptColors } from '../../recipes/film-colors.ts';
 
 export interface VideoTimeline {
   readonly width: number;

@@ -1,8 +1,8 @@
 // Which colours the numbers of a film mean. Players and ffmpeg differ where a film doesn't say it, and both would show one that
 // is written without a word as they think right.
-import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import type { ProbeReport } from '../../assets/probe-report.ts';
-import { lightOnScreen } from '../../assets/screen-light.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
+import type { ProbeReport } from './probe-report.ts';
+import { lightOnScreen } from './screen-light.ts';
 
 const marks = (transfer: string): string => `colorspace=bt709:color_primaries=bt709:color_trc=${transfer}`;
 const BT709 = marks('bt709');
