@@ -7,6 +7,8 @@ import { randomUUID } from '../../config/contracts/values/random-uuid.ts';
 type Authority = Pick<LocalBackend, 'generationClaim' | 'generationRelease'>;
 
 const TAKEN = 'generation_already_running';
+/** The host no longer hears a page that is hidden for good, and a phone tells of nothing before. One that stays renews its claim. */
+const LEAVING = ['beforeunload', 'pagehide'];
 
 /** Rejects where another window is at it; answers how to give the card free again. */
 export async function claimNode(
@@ -19,11 +21,12 @@ export async function claimNode(
     if (failureOf(error).code === TAKEN) throw error;
   });
   const renewal = setInterval(() => generationClaim(claim).catch(() => {}), CLAIM_RENEWAL_MS);
+  const free = () => generationRelease(claim).catch(() => {});
   const release = () => {
     clearInterval(renewal);
-    globalThis.removeEventListener?.('pagehide', release);
-    return generationRelease(claim).catch(() => {});
+    for (const sign of LEAVING) globalThis.removeEventListener?.(sign, free);
+    return free();
   };
-  globalThis.addEventListener?.('pagehide', release);
+  for (const sign of LEAVING) globalThis.addEventListener?.(sign, free);
   return release;
 }
