@@ -261,8 +261,12 @@ function watchTargets(pipe: BrowserPipe, keepForeign: boolean) {
     }
     const isPage = targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:');
     const isClosed = isPage && (targetInfo.openerId || !keepForeign);
-    // A file that fell on a page, or that a link names, would read all others before it is closed. So none of it comes.
-    if (isClosed) session.send('Fetch.enable', {});
+    // A file that fell on a page, or that a link names, could read all others before it is closed: it runs nothing and gets nothing.
+    // What a script sends as its page ends passes the second.
+    if (isClosed) {
+      session.send('Emulation.setScriptExecutionDisabled', { value: true });
+      session.send('Fetch.enable', {});
+    }
     // A paused popup that is closed hangs the page that opened it.
     session.send('Runtime.runIfWaitingForDebugger');
     if (isClosed) {
