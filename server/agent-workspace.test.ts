@@ -462,6 +462,12 @@ test('a program that agents may use isn’t written anew, nor what it loads', as
       assert.equal(await write(path), 'WORKSPACE_PATH_PROTECTED', words.join(' '));
     }
   }
+  // Most tools lie in a folder of their own beside what they load.
+  mkdirSync(join(folder, 'tool/dist'));
+  writeFileSync(join(folder, 'tool/dist/start.js'), '');
+  await remove();
+  assert.equal((await install(join(folder, 'tool/dist/start.js'))).plugin?.id, 'letters');
+  assert.equal(await write('tool/more/words.js'), 'WORKSPACE_PATH_PROTECTED');
   const away = await ask('move', { from: 'tool', to: 'other' });
   assert.equal(away.code, 'WORKSPACE_PATH_PROTECTED');
   assert.deepEqual([await write('tool/notes.md'), await write('words.js')], [undefined, undefined]);

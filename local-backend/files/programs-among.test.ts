@@ -42,6 +42,36 @@ test('a program is another one once somebody has changed what its packages load,
   assert.notDeepEqual(contentOfPrograms(root, ['server.mjs']), before);
 });
 
+test('a program in a folder of its tool is another one once its code beside that is changed, or its packages above', (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  const write = (path: string, text = path) => {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  };
+  for (const path of ['film/project.sqlite', 'film/shop/dist/start.js', 'shop/dist/start.js']) write(path);
+  const content = () =>
+    ['film/shop/dist/start.js', 'shop/dist/start.js'].map((path) => contentOfPrograms(root, [path]).join());
+  const changed: [path: string, isOther: [ofProject: boolean, beside: boolean]][] = [
+    ['film/shop/lib/prices.js', [true, false]],
+    ['film/node_modules/colours/index.js', [true, false]],
+    ['shop/lib/prices.js', [false, true]],
+    ['node_modules/colours/index.js', [true, true]],
+    ['film/scenes.js', [false, false]],
+    ['other/prices.js', [false, false]],
+  ];
+  for (const [path, isOther] of changed) {
+    const before = content();
+    write(path);
+    const now = content();
+    assert.deepEqual(
+      now.map((each, at) => each !== before[at]),
+      isOther,
+      path,
+    );
+  }
+});
+
 test('a program is no other one since its user works in his projects', (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
   t.after(() => rmSync(root, { recursive: true }));

@@ -2,7 +2,8 @@
 // another one under the same name: it is known by its code, wherever that lies by now.
 import { hash } from 'node:crypto';
 import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
 import { machineFolder } from './machine-folder.ts';
 import { isFile, isFolder, isProgram } from './path-facts.ts';
@@ -42,16 +43,46 @@ export const withoutCopies = () => ({ PYTHONPYCACHEPREFIX: join(machineFolder(),
 const MOST = 5000;
 const MOST_FOLDERS = 5000;
 
+/** What no program loads: those copies, what the application keeps, and a project's media. Films of some cameras end like code. */
+const KEPT = '.quillion';
+const PASSED_OVER = [COPIES, KEPT];
+const [PROJECT, MEDIA] = ['project.sqlite', 'assets'];
+const PACKAGES = 'node_modules';
+/** A tool that lies elsewhere has one of these beside its own folders. */
+const OF_TOOL = ['package.json', 'pyproject.toml', 'pyvenv.cfg'];
+
+/** The folder and all above it, up to `last` or the root of the disk. */
+function upwards(folder: string, last?: string): string[] {
+  const above = dirname(folder);
+  return folder === last || above === folder ? [folder] : [folder, ...upwards(above, last)];
+}
+
 /**
- * What these programs are: the code beside and below them, and in the folder where they start, since a program loads that by its name,
- * before what is installed.
+ * From which folders a program in this one loads its code: mostly it lies in "dist" or "src", and the rest of it beside that. Among the
+ * projects a tool has the whole folder that lies directly in them, or in one of them; its packages may also lie above.
  */
+export function loadedFolders(root: string, folder: string): string[] {
+  if (!isInside(root, folder)) {
+    // All that its user has is no tool.
+    const above = upwards(folder, homedir()).filter((each) => each !== homedir());
+    return [above.find((each) => OF_TOOL.some((name) => isFile(join(each, name)))) ?? folder];
+  }
+  const all = upwards(folder, resolve(root));
+  const within = all.findIndex((each) => isFile(join(each, PROJECT)));
+  const end = within < 0 ? all.length - 1 : within;
+  const own = all.slice(0, end).some((each) => basename(each) === KEPT) ? folder : all[Math.max(end - 1, 0)]!;
+  const packages = all.slice(end).map((each) => join(each, PACKAGES));
+  return [own, ...packages.filter((each) => !isInside(own, each) && isFolder(each))];
+}
+
+/** What these programs are: all code that they may load, also in the folder where they start. */
 export function contentOfPrograms(root: string, words: readonly string[], cwd?: string): string[] {
   const programs = programsAmong(root, words, cwd);
   const start = cwd !== undefined && isInside(root, cwd) && isFolder(cwd) ? [cwd] : [];
-  const folders = [...new Set([...programs.map((path) => dirname(path)), ...start])].sort();
+  const places = [...programs.map((path) => dirname(path)), ...start];
+  const folders = [...new Set(places.flatMap((place) => loadedFolders(root, place)))].sort();
   return folders.flatMap((folder) => {
-    const own = programs.filter((path) => dirname(path) === folder);
+    const own = programs.filter((path) => isInside(folder, path));
     const files = [...new Set([...own, ...codeBelow(folder)])].sort();
     return files.map((path) => `${path.slice(folder.length + 1)} ${digestOf(path)}`);
   });
@@ -59,7 +90,6 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
 
 /** Shorter ones are code, and hardly any film is. */
 const LEAST_FILM = 2 * 1024 ** 2;
-const PACKAGES = 'node_modules';
 
 /** All code that a command in the folder of a project may load, also from packages beside it, each with what tells another one from it. */
 export function codeOfProject(root: string): Map<string, string> {
@@ -73,10 +103,6 @@ export function codeOfProject(root: string): Map<string, string> {
     [...own, ...beside].map((path) => [path, path.includes(PACKAGES) ? stampOf(path) : digestOf(path)]),
   );
 }
-
-/** What no program loads: those copies, what the application keeps, and a project's media. Films of some cameras end like code. */
-const PASSED_OVER = [COPIES, '.quillion'];
-const [PROJECT, MEDIA] = ['project.sqlite', 'assets'];
 
 /** The nearest first. A program that lies above projects has nothing to do with what is in them. */
 function codeBelow(folder: string, most = MOST, mostFolders = Math.max(most, MOST_FOLDERS)): string[] {

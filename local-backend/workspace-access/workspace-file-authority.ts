@@ -12,7 +12,7 @@ import { isInside } from '../files/contained-path.ts';
 import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
-import { pathsIn, placeNow } from '../files/programs-among.ts';
+import { loadedFolders, pathsIn, placeNow } from '../files/programs-among.ts';
 import { allowedCode } from './allowed-code.ts';
 import type {
   PolicyChangeOrigin,
@@ -105,9 +105,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const isTouched = (program: string) => {
       const isFolder = !isFile(program);
       if (isFolder ? program === root || !isInside(root, program) : isRunByNobody(program)) return false;
-      const folder = isFolder ? program : dirname(program);
       // One above the project has nothing to do with what lies in it.
-      const isLoaded = isInside(folder, target) && (folder === root || !isInside(folder, root));
+      const isLoaded = loadedFolders(paths.dataRoot, isFolder ? program : dirname(program)).some(
+        (folder) => isInside(folder, target) && (folder === root || !isInside(folder, root)),
+      );
       return isInside(target, program) || (isCode && isLoaded);
     };
     if (pathsIn(options.programFiles(root)).some(isTouched))
