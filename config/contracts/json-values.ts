@@ -150,14 +150,21 @@ export function isSameText(one: unknown, other: unknown): boolean {
     return true;
   }
   if (Array.isArray(other)) return false;
-  const names = Object.keys(other);
-  let count = 0;
-  for (const name in one) {
-    if (name !== names[count]) return false;
-    count += 1;
-    const mine = (one as JsonObject)[name];
-    const theirs = (other as JsonObject)[name];
-    if (mine !== theirs && !isSameText(mine, theirs)) return false;
+  const mine = one as JsonObject;
+  const theirs = other as JsonObject;
+  const names = Object.keys(theirs);
+  let at = 0;
+  for (const name in mine) {
+    const value = mine[name];
+    if (name !== names[at]) {
+      // JSON leaves out a member that has no value.
+      if (value === undefined) continue;
+      while (at < names.length && names[at] !== name && theirs[names[at]!] === undefined) at += 1;
+      if (name !== names[at]) return false;
+    }
+    at += 1;
+    if (value !== theirs[name] && !isSameText(value, theirs[name])) return false;
   }
-  return count === names.length;
+  while (at < names.length && theirs[names[at]!] === undefined) at += 1;
+  return at === names.length;
 }

@@ -22,10 +22,14 @@ function canvas(count: number, prefix = 'n') {
 }
 
 test('the delta names nodes by content and edges by id', () => {
-  const before = { nodes: [node('a'), node('b'), node('c')], edges: [edge('1', 'x'), edge('2', 'x')] };
+  const before = {
+    nodes: [node('a'), node('b'), node('c'), node('e')],
+    edges: [edge('1', 'x'), edge('2', 'x')],
+  };
   const { id, type, ...rest } = node('b');
   const after = {
-    nodes: [node('d'), { type, id, ...rest }, node('a')],
+    // What has no value isn't stored.
+    nodes: [node('d'), { ...node('e'), parentId: undefined }, { type, id, ...rest }, node('a')],
     edges: [edge('2', 'y'), edge('3', 'x')],
   };
   const delta = buildCanvasDelta(before, after);

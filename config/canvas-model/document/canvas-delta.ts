@@ -1,7 +1,7 @@
 // Judges a canvas write by the document before it and the document after it: what changed, whether only a tool
 // panel was switched, and whether it would wipe out most of the canvas.
 import type { CanvasDocument, CanvasEdge, CanvasNode } from '../../contracts/canvas-document.ts';
-import { clone, equalJson, isObject, type JsonObject } from '../../contracts/json-values.ts';
+import { clone, equalJson, isObject, isSameText, type JsonObject } from '../../contracts/json-values.ts';
 import { sameCanvasDocument, sameCanvasValue } from './canvas-values.ts';
 
 export interface CanvasDelta {
@@ -55,7 +55,7 @@ export function canvasChanges(before: Graph, after: Graph): CanvasDelta {
   const [edgesBefore, edgesAfter] = isSameGraph ? [NONE, NONE] : [byId(before.edges), byId(after.edges)];
   const updated = [...nodesAfter.values()].filter((node) => {
     const old = nodesBefore.get(node.id);
-    return old !== undefined && !hasSameText(old, node);
+    return old !== undefined && !isSameText(old, node);
   });
   return {
     addedNodes: missingIn(nodesBefore, nodesAfter),
@@ -73,9 +73,7 @@ function hasPresentationFieldChange(
   if (!beforeNode || !afterNode) return false;
   const before: JsonObject = beforeNode.data ?? {};
   const after: JsonObject = afterNode.data ?? {};
-  return EDITOR_PRESENTATION_FIELDS.some(
-    (field) => !hasSameText(before[field] ?? null, after[field] ?? null),
-  );
+  return EDITOR_PRESENTATION_FIELDS.some((field) => !isSameText(before[field] ?? null, after[field] ?? null));
 }
 
 export function isPresentationOnlyNodeUpdate(
@@ -91,9 +89,9 @@ export function isPresentationOnlyNodeUpdate(
     return false;
   }
   return (
-    hasSameText({ ...beforeNode, data: undefined }, { ...afterNode, data: undefined }) &&
+    isSameText({ ...beforeNode, data: undefined }, { ...afterNode, data: undefined }) &&
     hasPresentationFieldChange(beforeNode, afterNode) &&
-    hasSameText(withoutPresentation(beforeNode.data), withoutPresentation(afterNode.data))
+    isSameText(withoutPresentation(beforeNode.data), withoutPresentation(afterNode.data))
   );
 }
 
@@ -177,22 +175,6 @@ function byId<T extends { id: string }>(list: T[] | undefined): Map<string, T> {
 function missingIn<T extends { id: string }>(there: Map<string, unknown>, here: Map<string, T>): T[] {
   return [...here.values()].filter(({ id }) => !there.has(id));
 }
-
-/** Whether both have the same JSON, without writing it: of a card that was moved, its texts are the same objects. */
-function hasSameText(left: unknown, right: unknown): boolean {
-  if (left === right) return true;
-  if (!isObject(left) || !isObject(right)) return JSON.stringify(left) === JSON.stringify(right);
-  const [mine, others] = [left, right].map(writtenMembers) as [Member[], Member[]];
-  return (
-    mine.length === others.length &&
-    mine.every(([name, value], at) => name === others[at]![0] && hasSameText(value, others[at]![1]))
-  );
-}
-
-type Member = [name: string, value: unknown];
-
-const writtenMembers = (value: JsonObject): Member[] =>
-  Object.entries(value).filter(([, member]) => member !== undefined);
 
 function withoutPresentation(data: unknown): unknown {
   if (!isObject(data)) return data;

@@ -1,5 +1,5 @@
 // The files of several cards, taken out of the program: one as it is, several in an archive.
-import { withDescendants } from '../../../config/canvas-model/document/document-index.ts';
+import { nodesById, withDescendants } from '../../../config/canvas-model/document/document-index.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
@@ -17,10 +17,18 @@ import { textFileOf } from './text-file-of.ts';
 /** Those of the cards that hold one, also inside of groups. */
 export function cardsWithFiles(document: CanvasDocument, nodeIds: readonly string[]): CanvasNode[] {
   const members = withDescendants(document, nodeIds);
-  return document.nodes.filter(
-    (node) => members.has(node.id) && (currentProjectMediaAssetId(node) !== '' || isWritten(node)),
-  );
+  return document.nodes.filter((node) => members.has(node.id) && holdsFile(node));
 }
+
+/** Looks at the cards alone: it is asked at each change of the canvas. */
+export function haveFiles(document: CanvasDocument, nodeIds: readonly string[]): boolean {
+  const nodes = nodesById(document);
+  return withDescendants(document, nodeIds)
+    .values()
+    .some((id) => nodes.has(id) && holdsFile(nodes.get(id)!));
+}
+
+const holdsFile = (node: CanvasNode): boolean => currentProjectMediaAssetId(node) !== '' || isWritten(node);
 
 const ENDING = /\.[a-z0-9]{1,5}$/i;
 

@@ -1,12 +1,13 @@
 import { Download } from 'lucide-react';
 import { useState } from 'react';
+import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
-import { useCanvasDocument } from '../cards/use-canvas-document.ts';
-import { cardsWithFiles, downloadCardFiles } from './card-files.ts';
+import { useFromCanvas } from '../cards/use-canvas-document.ts';
+import { cardsWithFiles, downloadCardFiles, haveFiles } from './card-files.ts';
 
 export interface DownloadCardsProps {
   nodeIds: readonly string[];
@@ -18,14 +19,15 @@ export interface DownloadCardsProps {
 export function DownloadCards({ nodeIds, label, actionId }: DownloadCardsProps) {
   const t = useTranslate();
   const { editing } = useCanvasCards();
-  const document = useCanvasDocument(editing);
+  const hasFiles = useFromCanvas(editing, (document) => haveFiles(document, nodeIds));
   const [isBusy, setBusy] = useState(false);
-  const files = cardsWithFiles(document, nodeIds);
-  const [only] = nodeIds.length === 1 ? document.nodes.filter(({ id }) => id === nodeIds[0]) : [];
   const download = async () => {
     setBusy(true);
     try {
-      await downloadCardFiles(editing.projectId, files, only, t);
+      const document = editing.getDocument();
+      const [first, ...others] = nodeIds;
+      const only = others.length === 0 ? nodesById(document).get(first!) : undefined;
+      await downloadCardFiles(editing.projectId, cardsWithFiles(document, nodeIds), only, t);
     } catch (error) {
       void showAlert(failureOf(error));
     } finally {
@@ -37,7 +39,7 @@ export function DownloadCards({ nodeIds, label, actionId }: DownloadCardsProps) 
       icon={Download}
       label={label}
       actionId={actionId}
-      disabled={files.length === 0 || isBusy}
+      disabled={!hasFiles || isBusy}
       onClick={() => void download()}
     />
   );
