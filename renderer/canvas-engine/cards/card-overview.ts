@@ -33,12 +33,13 @@ export function paintCardFrame(
   x = 0,
   y = 0,
   scale = 1,
+  isPicture = false,
 ) {
   // Never thinner than a pixel: a light card on a light canvas is told by its edge.
   const line = Math.max(1, 1 / scale);
   const { width, height } = size;
   if (node.type !== 'group') {
-    painter.rect(x, y, width, height, theme.body, CARD_RADIUS, theme.border, line);
+    painter.rect(x, y, width, height, isPicture ? theme.ground : theme.body, CARD_RADIUS, theme.border, line);
     return;
   }
   const colour = groupColour(theme, node.data.color);
@@ -56,8 +57,9 @@ export function paintCardOverview(
 ): void {
   const { node, width, height } = card;
   const painter = contextPainter(context);
-  paintCardFrame(painter, node, card, theme, 0, 0, scale);
-  if (image && isAllPicture(node)) {
+  const isPicture = image !== null && isAllPicture(node);
+  paintCardFrame(painter, node, card, theme, 0, 0, scale, isPicture);
+  if (isPicture) {
     paintWholePicture(painter, image, card);
     return;
   }

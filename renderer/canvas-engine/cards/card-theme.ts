@@ -8,6 +8,8 @@ export interface CardTheme {
   foreground: string;
   muted: string;
   body: string;
+  /** Behind a picture, which may be transparent. */
+  ground: string;
   /** Below a picture or a heading. */
   accent: string;
   border: string;
@@ -22,6 +24,7 @@ export const CARD_COLOURS: readonly string[] = [
   '--fg-default',
   '--fg-muted',
   '--canvas-node-bg',
+  '--picture-ground',
   '--canvas-controls-hover',
   '--canvas-node-border',
   ...GROUP_NAMES.map((name) => `--group-${name}`),
@@ -36,6 +39,7 @@ export function cardTheme(
     foreground: colors['--fg-default'] || '#26272c',
     muted: colors['--fg-muted'] || '#62646d',
     body: colors['--canvas-node-bg'] || '#fff',
+    ground: colors['--picture-ground'] || '#c3c6cd',
     accent: colors['--canvas-controls-hover'] || '#f4f4f5',
     border: colors['--canvas-node-border'] || '#dddfe5',
     groups: colors,

@@ -138,10 +138,10 @@ export function createCardTilePainter() {
           painter.rect(left, top, width, height, '', radius, '', 0, true);
           continue;
         }
-        paintCardFrame(painter, node, card, theme, left, top, density);
+        const isPicture = item.image !== null && isAllPicture(node);
+        paintCardFrame(painter, node, card, theme, left, top, density, isPicture);
         const title = shownNodeTitle(card.title, node.type, theme.translate).slice(0, MAX_TITLE_LENGTH);
         const content = previewContent(node);
-        const isPicture = item.image !== null && isAllPicture(node);
         if (compact) paintCompactTitle(painter, item, content, title, theme);
         else if (!isPicture) {
           const font = `600 13px ${theme.font}`;

@@ -5,7 +5,7 @@ import { nodeThumbnailRequest } from './thumbnail-request.ts';
 
 const NOTHING = () => {};
 
-/** The small picture of a medium where there is one, until the medium itself can be seen. */
+/** The small picture of a medium where there is one, until the medium itself can be seen; and what one sees through it. */
 export function useFirstGlance(projectId: string, node: CanvasNode, url: string | undefined) {
   const thumbnails = thumbnailsOf(document);
   const key = nodeThumbnailRequest(projectId, node)?.key;
@@ -17,7 +17,11 @@ export function useFirstGlance(projectId: string, node: CanvasNode, url: string 
   );
   return {
     glance,
-    style: glance ? { background: `center / contain no-repeat url("${glance}")` } : undefined,
+    style: glance
+      ? { background: `var(--picture-ground) center / contain no-repeat url("${glance}")` }
+      : isSeen
+        ? { background: 'var(--picture-ground)' }
+        : undefined,
     onSeen: () => setSeen(url),
   };
 }
