@@ -80,6 +80,15 @@ test('a page calls the host, its frames and other pages do not', async () => {
   const nonsense = `{ const { stringify } = JSON; JSON.stringify = () => '{'; localBackend.send('any'); JSON.stringify = stringify; }`;
   await page.evaluate(nonsense);
   assert.deepEqual(await page.evaluate(`localBackend.invoke('echo', 1)`), [1]);
+  // An answer that the page can't read is none to wait for, however it comes.
+  const unread = (given: string) => `{
+    const { parse } = JSON;
+    JSON.parse = () => { throw new Error('too long'); };
+    localBackend.invoke('echo', ${given}).catch(({ code }) => code).finally(() => { JSON.parse = parse; });
+  }`;
+  for (const given of ['1', 'new Uint8Array(3_000_000)'])
+    assert.equal(await page.evaluate(unread(given)), 'host_answer_unreadable');
+  assert.deepEqual(await page.evaluate(`localBackend.invoke('echo', 1)`), [1]);
   await until(async () => (await page.evaluate('seen.length')) === 2, 'both frames');
   assert.deepEqual(await page.evaluate('seen'), ['undefined', 'undefined']);
 

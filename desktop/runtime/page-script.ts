@@ -125,16 +125,17 @@ function runInPage(
   }
 
   let parts: string[] = [];
+  /** Put together by who reads it: a text may be too long for the browser. */
   const whole = (lastPart: string) => {
-    const text = parts.join('') + lastPart;
+    const pieces = [...parts, lastPart];
     parts = [];
-    return text;
+    return () => pieces.join('');
   };
 
-  const given = new Map<number, (bytes: Uint8Array) => void>();
+  const given = new Map<number, (read: () => Uint8Array) => void>();
   /** The host puts the file on the shelf, or gives the bytes otherwise. */
   const lentBytes = (id: number) =>
-    new Promise<Uint8Array>((resolve) => {
+    new Promise<() => Uint8Array>((resolve) => {
       const shelf = lent.get(id);
       lent.delete(id);
       given.set(id, resolve);
@@ -143,7 +144,7 @@ function runInPage(
         post(['taken', id], bytes !== undefined);
         if (!bytes) return;
         given.delete(id);
-        resolve(new Uint8Array(bytes));
+        resolve(() => new Uint8Array(bytes));
       });
     });
 
@@ -167,22 +168,40 @@ function runInPage(
     }
   };
 
+  /** Who waits for an answer that can't be read would wait for ever. */
+  const read = (kind: string, key: number | string, decode: () => unknown) => {
+    let value: unknown;
+    try {
+      value = decode();
+    } catch (error) {
+      reportError(error);
+      const code = 'host_answer_unreadable';
+      if (kind !== 'event') arrive('error', key, { message: code, code, values: {} } satisfies ToldError);
+      return;
+    }
+    arrive(kind, key, value);
+  };
+
   let late: Promise<void> | undefined;
   const receiver: PageReceiver = {
     part: (text) => void parts.push(text),
     deliver(kind, key, lastPart, ids) {
       const text = whole(lastPart);
-      if (!late && ids.length === 0) return arrive(kind, key, wire.decode(text));
+      if (!late && ids.length === 0) return read(kind, key, () => wire.decode(text()));
       const own: Promise<void> = Promise.all([Promise.all(ids.map(lentBytes)), late])
-        .then(([long]) => {
+        .then(([readers]) => {
           if (late === own) late = undefined;
-          arrive(kind, key, wire.decode(text || new TextDecoder().decode(long.at(-1)), long));
+          read(kind, key, () => {
+            const long = readers.map((bytes) => bytes());
+            return wire.decode(text() || new TextDecoder().decode(long.at(-1)), long);
+          });
         })
         .catch(reportError);
       late = own;
     },
     give(id, lastPart) {
-      given.get(id)?.(Uint8Array.fromBase64(whole(lastPart)));
+      const text = whole(lastPart);
+      given.get(id)?.(() => Uint8Array.fromBase64(text()));
       given.delete(id);
     },
     file(id) {

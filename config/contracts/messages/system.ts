@@ -59,6 +59,10 @@ export const SYSTEM_MESSAGES: MessageTable = {
     '提示音尚未获得播放权限，请点击试听重试。',
     'The browser does not allow sounds yet. Click to listen and try again.',
   ],
+  host_answer_unreadable: [
+    '无法读取 Fabrio 的回答，请重试；若仍不行，请重启 Fabrio。',
+    'Fabrio’s answer can’t be read. Try again; if that does not help, restart Fabrio.',
+  ],
   local_backend_binary_failed: ['Fabrio 没有发送文件，请重试。', 'Fabrio did not send the file. Try again.'],
   local_backend_method_unknown: [
     '页面与 Fabrio 的版本不同。请重新打开页面。',
