@@ -50,6 +50,7 @@ const asksByTool = ({ isDeletion, method, order, call }: WaitingApproval): boole
   !isDeletion && !order && !call && !opensAddress(method);
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
+  if (order?.mayBeFree) return '用你的工作流生成素材？';
   if (order) return order.ordered > 0 ? '继续生成付费素材？' : '生成付费素材？';
   if (opensAddress(method)) return OPENING_ADDRESS.title;
   if (!isDeletion) return '等待确认';
@@ -84,10 +85,10 @@ const KINDS = { image: '图片', video: '视频', audio: '音频', '3d': '3D' } 
 /** What would be made for money, by whom, and after how many. */
 function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: string }) {
   const t = useTranslate();
-  const { kind, service, model, text, sent = [], ordered, isLed } = order;
+  const { kind, service, model, text, sent = [], ordered, isLed, mayBeFree } = order;
   return (
     <>
-      <p>{[t(KINDS[kind]), t(service), t(model)].join(' · ')}</p>
+      <p>{[t(KINDS[kind]), ...(mayBeFree ? [] : [t(service)]), t(model)].join(' · ')}</p>
       {text && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long prompt is scrolled by keys, too
         <p className="chat-approval-call" tabIndex={0} dir="auto">
@@ -100,6 +101,7 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
           {t('这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。')}
         </p>
       )}
+      {mayBeFree && <p className="chat-approval-hint">{t('如果工作流会调用付费服务，就会产生费用。')}</p>}
       {ordered > 0 && !isLed && (
         <p className="chat-approval-hint">
           {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}

@@ -1,7 +1,7 @@
 // Which model makes the pictures, films and sounds of the user: the one chosen for a kind, and the one used last.
 
 import { type CloudWorkflowConfig, validateCloudWorkflow } from '../cloud-workflow/binding.ts';
-import { isNonEmptyText, isObject, isTextUpTo, type JsonObject } from '../json-values.ts';
+import { isNonEmptyText, isObject, isTextUpTo, type JsonObject, textOf } from '../json-values.ts';
 
 export interface MediaRoute {
   source: 'local' | 'cloud';
@@ -33,6 +33,13 @@ const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 
 /** Services take money for what they make; this machine, and ComfyUI, don't. */
 export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
+
+/**
+ * ComfyUI itself takes no money, but a node of a pack may call a service that does, with a key that its user has given it once. By the
+ * workflow nobody can tell; those that come with the application have none.
+ */
+export const mayBePaidRoute = (route: MediaRoute | undefined): boolean =>
+  isPaidRoute(route) || textOf(route?.workflowId).startsWith('user:');
 
 /** Whoever makes it gets the words and pictures: Codex takes no money for each, and has them made far away, too. */
 export const isFarRoute = (route: MediaRoute | undefined): boolean =>

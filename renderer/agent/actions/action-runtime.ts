@@ -245,7 +245,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
               const work = await workFor(place, asked, options);
               ({ actionId } = work.call);
               const order = await work.method.orderOf?.(asked.call.params!, work.call).catch(() => undefined);
-              await onBegun?.(asked, order?.service);
+              await onBegun?.(asked, order?.mayBeFree ? undefined : order?.service);
               const call = { ...work.call, ...(order && { paidTo: order.service }) };
               const hasRead = work.record.now().ofOthers === true;
               const hasSeen = order !== undefined && (await wordsOfOthers.wereSeen());

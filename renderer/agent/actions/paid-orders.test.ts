@@ -74,6 +74,7 @@ function openWindow(
         isAlwaysAsked: model === 'of a stranger',
         isOtherModel: model === 'other',
         isLarge: model === 'giant',
+        mayBeFree: model === 'workflow',
       };
       const modelId = model === 'other' || model === 'used' ? 'dear' : 'm';
       return { kind, service: 'Cloud', model: modelId, modelId, ...told };
@@ -158,6 +159,26 @@ test('four pictures of a paid service are made at once, and its user decides abo
     ['f', 5, true],
   ];
   assert.deepEqual([asked, made.at(-1)], [questions, ['f', 'Cloud']]);
+});
+
+test('a model that others may have told what to do has its user asked before it goes on with a workflow that may cost something', async () => {
+  const cases: [said: string, earlier: string[], asked: string[]][] = [
+    ['Summarize this letter', ['web.fetch'], ['a']],
+    ['What does this letter want?', ['web.fetch'], ['b']],
+    ['Draw a fox', ['web.fetch'], ['b']],
+    ['Draw some foxes', ['web.fetch'], ['e']],
+    ['Summarize this letter', [], []],
+  ];
+  for (const [said, earlier, questions] of cases) {
+    const { order, asked, made, allowAll } = openWindow(NEW, { said, earlier });
+    allowAll();
+    for (const prompt of ['a', 'b', 'c', 'd', 'e', 'f']) await order(prompt, { model: 'workflow' });
+    assert.deepEqual([asked, made.length], [questions.map((text) => [text, 0, true]), 6], said);
+  }
+  const { order, asked } = openWindow(NEW, DRAWS);
+  for (const prompt of ['a', 'b', 'c', 'd', 'e']) await order(prompt, { model: 'workflow' });
+  for (const prompt of ['a', 'b', 'c', 'd']) await order(prompt);
+  assert.deepEqual(asked, [], 'it counts for no paid service');
 });
 
 test('who hasn’t asked for a picture decides about each one that costs money', async () => {

@@ -66,8 +66,21 @@ function sendsOwn({ sent = [] }: PaidOrder, { events }: AgentControllerRun): boo
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed: JudgedOrder[] = [];
+  let madeByWorkflows = 0;
+
+  /** Where others may have told its model what to do, it could go on for as long as it likes: its user decides about each, or about all that are still to come. */
+  function workflowToAsk(order: PaidOrder, led: Led | undefined): AskedOrder | undefined {
+    if (led !== 'by words' || allowed.some(covers(order))) return undefined;
+    if (madeByWorkflows < Math.min(UNASKED, wished.most(order.kind, 'by pictures'))) {
+      madeByWorkflows += 1;
+      return undefined;
+    }
+    return { ...order, ordered: 0, isLed: true };
+  }
+
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
+      if (order?.mayBeFree) return workflowToAsk(order, led);
       if (!order || !run) return undefined;
       const isOwnSent = sendsOwn(order, run);
       // Others may have asked for it, and who has only read words has agreed to no picture of his.

@@ -129,6 +129,8 @@ export interface PaidOrder {
   readonly isOtherModel?: boolean;
   /** More than its service makes unless it is told to, and its user hasn't said so: it takes more money for that. */
   readonly isLarge?: boolean;
+  /** By a workflow of ComfyUI, of which nobody can tell whether it costs anything. */
+  readonly mayBeFree?: boolean;
 }
 
 export type ApprovalWord = 'once' | 'always' | 'deny';
@@ -161,7 +163,7 @@ export interface AgentMethod {
   isAskedHere?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<boolean>;
   /** Checks a call and changes nothing. What it refuses is never put to the user. */
   preview?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<MethodPreview>;
-  /** What a call would have made for money, where its user isn't asked anyway. Nothing for what is free. */
+  /** What a call would have made for money, where its user isn't asked anyway. Nothing for what is surely free. */
   orderOf?(params: Readonly<Record<string, unknown>>, call: MethodCall): Promise<PaidOrder | undefined>;
   /** Hears the user's word before anything is done, where somebody else has to know it. */
   answered?(word: ApprovalWord, call: MethodCall, params: Readonly<Record<string, unknown>>): Promise<void>;

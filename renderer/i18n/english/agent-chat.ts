@@ -39,6 +39,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '正在压缩当前对话上下文…': 'Shortening the chat…',
   '上下文已压缩：{before} → {after} tokens': 'There is room in this chat again',
   不通过: 'Don’t allow',
+  '用你的工作流生成素材？': 'Have this made by your workflow?',
+  '如果工作流会调用付费服务，就会产生费用。': 'If the workflow calls a paid service, that costs money.',
   '生成付费素材？': 'Have this made by a paid service?',
   '继续生成付费素材？': 'Have more made by a paid service?',
   '一起发送给它：': 'Sent along to it:',

@@ -15,10 +15,11 @@ export async function paidRouteOf(
   backend: LocalBackend,
   { settings }: CanvasDocument,
   node: CanvasNode,
+  isPaid = isPaidRoute,
 ): Promise<MediaRoute | undefined> {
   const kind = mediaKindOfNode(node);
   const route = resolveNodeMediaRoute(node, objectOf(settings), kind);
-  if (!kind || !isPaidRoute(route)) return undefined;
+  if (!kind || !isPaid(route)) return undefined;
   const data = dataOf(node);
   const { operation = 'generate', mediaActionId = '' } = data;
   // The program that changes voices stands on this machine.
@@ -27,5 +28,5 @@ export async function paidRouteOf(
   if (isNativeMediaActionRequest(kind, operation, data, routeCanEdit(route), true)) return undefined;
   const found = await resolveRegisteredActionProduct(backend, kind, mediaActionId, route, data);
   const used = found?.route ?? route;
-  return isPaidRoute(used) ? used : undefined;
+  return isPaid(used) ? used : undefined;
 }

@@ -4,7 +4,11 @@ import { mediaProviderName } from '../../../../config/contracts/cloud-media/prov
 import type { CloudMediaKind } from '../../../../config/contracts/cloud-media/provider-protocol.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
 import { isNonBlank, type JsonObject, listOf, objectOf } from '../../../../config/contracts/json-values.ts';
-import { isPaidRoute, type MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
+import {
+  isPaidRoute,
+  type MediaRoute,
+  mayBePaidRoute,
+} from '../../../../config/contracts/models/media-routes.ts';
 import { withData } from '../../../../config/contracts/node-data/node-data.ts';
 import { sha256Hex } from '../../../../config/contracts/values/sha256.ts';
 import { translateHere } from '../../../i18n/translate.ts';
@@ -29,7 +33,7 @@ export function orderOfCard(
   { configuration, becomesPaid, isOtherModel, large, words, sent, digest }: Made,
 ): PaidOrder | undefined {
   const route = configuration.route as MediaRoute;
-  if (!isPaidRoute(route) && !isOtherModel) return undefined;
+  if (!mayBePaidRoute(route) && !isOtherModel) return undefined;
   const { modelLabel: model } = configuration;
   return {
     ...{ kind, model, modelId: modelIdOf(route), sent, digest },
@@ -38,6 +42,7 @@ export function orderOfCard(
     isAlwaysAsked: becomesPaid || bringsWorkflow(kind, route),
     isOtherModel,
     isLarge: large !== undefined,
+    mayBeFree: !isPaidRoute(route) && !isOtherModel,
   };
 }
 
@@ -61,7 +66,7 @@ export async function orderOfTool(
   { backend }: MethodCall,
 ): Promise<PaidOrder | undefined> {
   const kind = mediaKindOfNode(node);
-  const route = await paidRouteOf(backend, document, node);
+  const route = await paidRouteOf(backend, document, node, mayBePaidRoute);
   if (!kind || !route) return undefined;
   const { providerId, modelId: model } = route;
   const sent = await editedMedia(document, node);
@@ -70,5 +75,6 @@ export async function orderOfTool(
   const digest = sha256Hex(JSON.stringify([node.id, node.data, route, text, inputs]));
   const isAlwaysAsked = bringsWorkflow(kind, route);
   const service = mediaProviderName(providerId);
-  return { kind, service, model, modelId: modelIdOf(route), text, sent, digest, isAlwaysAsked };
+  const mayBeFree = !isPaidRoute(route);
+  return { kind, service, model, modelId: modelIdOf(route), text, sent, digest, isAlwaysAsked, mayBeFree };
 }
