@@ -1,11 +1,12 @@
 // What a conversation works with in its window: its way to models, its tools, what it has learnt, and what it knows of requests that
 // were left or have stopped. Nothing happens here by itself.
 import { createStore } from 'zustand/vanilla';
-import { isText, listOf } from '../../config/contracts/json-values.ts';
+import { isText, listOf, objectOf } from '../../config/contracts/json-values.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { filesStartedWith } from '../backend/workspace-files.ts';
 import { pause } from '../persistence/pause.ts';
 import { isPersistencePreparing, registerExitGuard } from '../persistence/persistence-registry.ts';
+import { leftPhoneOf } from '../settings/left-phones.ts';
 import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createWordsOfOthers } from './actions/words-of-others.ts';
@@ -66,6 +67,10 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       return backend().projectHoldsWordsOfOthers({ projectId });
     },
     nodes: place.nodes,
+    async isOfLeftPhone() {
+      const written = [objectOf(place.canvasSettings()), ...place.nodes().map(({ data }) => data)];
+      return (await leftPhoneOf(backend(), written)) !== undefined;
+    },
     earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],
   });
   const actions = createActionRuntime({

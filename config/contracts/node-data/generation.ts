@@ -56,7 +56,7 @@ export const GENERATION = {
   mediaControls: optional(object),
   modelParameterIntent: optional(object),
   mediaRoute: optional(object),
-  /** When a phone has last changed what a service far away makes of the card. */
+  /** When a phone has last changed what is made of the card, or what an agent reads there. */
   changedOnPhoneAt: optional(number),
   mediaProductSelection: optional(STORED_SELECTION),
   videoInputMode: optional(object),

@@ -29,7 +29,6 @@ import {
   listOf,
   objectOf,
 } from '../../../config/contracts/json-values.ts';
-import { completeMediaRoute, isFarRoute } from '../../../config/contracts/models/media-routes.ts';
 import { MEDIA } from '../../../config/contracts/node-data/media.ts';
 import { SHOWN } from '../../../config/contracts/node-data/shown.ts';
 import type {
@@ -105,7 +104,7 @@ export function editCanvas(
   // Whoever only opens another canvas has changed nothing there.
   const isByPhone = request.fromPhone === true && !opened;
   const changedByPhone = isByPhone ? changedToRun(before, settled) : new Set<string>();
-  const document = changedByPhone.size > 0 ? asChangedOnPhone(settled, changedByPhone) : settled;
+  const document = isByPhone ? asChangedOnPhone(before, settled, changedByPhone) : settled;
   store.documents.keep(document, before);
   const canvasUpdate = buildCanvasDelta(before, document);
   const answer = transact(view, {
@@ -154,24 +153,22 @@ function changedToRun(before: CanvasDocument, after: CanvasDocument): ReadonlySe
   return new Set([...linked.map(({ targetNodeId }) => targetNodeId), ...changed.map(({ id }) => id)]);
 }
 
-/** Once the phone is gone, whoever presses such a card is told before he pays for what was chosen there. */
-function asChangedOnPhone(document: CanvasDocument, changed: ReadonlySet<string>): CanvasDocument {
-  const isMadeFarAway = ({ data }: CanvasNode) => {
-    const { mediaRoute, imageActionProducts, videoActionProducts } = objectOf(data);
-    const ofTools = [imageActionProducts, videoActionProducts].flatMap((tools) =>
-      Object.values(objectOf(tools)),
-    );
-    return [mediaRoute, ...ofTools.map((tool) => objectOf(tool).route)].some((route) =>
-      isFarRoute(completeMediaRoute(route)),
-    );
-  };
+/** Once the phone is gone, nobody can tell whose words and settings these are. What an agent remembers stands in those of the canvas. */
+function asChangedOnPhone(
+  before: CanvasDocument,
+  after: CanvasDocument,
+  changed: ReadonlySet<string>,
+): CanvasDocument {
+  const hasOtherSettings = !equalJson(after.settings, before.settings);
+  if (changed.size === 0 && !hasOtherSettings) return after;
   const changedOnPhoneAt = Date.now();
-  const nodes = document.nodes.map((node) =>
-    changed.has(node.id) && isMadeFarAway(node)
-      ? { ...node, data: { ...node.data, changedOnPhoneAt } }
-      : node,
+  const nodes = after.nodes.map((node) =>
+    changed.has(node.id) ? { ...node, data: { ...node.data, changedOnPhoneAt } } : node,
   );
-  return { ...document, nodes };
+  return {
+    ...{ ...after, nodes },
+    ...(hasOtherSettings && { settings: { ...after.settings, changedOnPhoneAt } }),
+  };
 }
 
 function routingOf({ mediaRoutes, agentProvider }: CanvasDocument): CanvasRouting {

@@ -47,14 +47,12 @@ test('a project knows whether others may have written what ComfyUI runs for it',
   assert.equal(await manager.hasOtherWriters('book'), false);
 });
 
-test('a card that a service makes keeps when a phone has changed it, and no other edit takes that away', async (t) => {
+test('a card keeps when a phone has changed what is made of it, also where the phone takes that away', async (t) => {
   const { manager } = openTestManager(t);
   const mediaRoute = { source: 'cloud', providerId: 'runway', modelId: 'dear' };
-  const local = { ...mediaRoute, source: 'local' };
-  const cards = { far: mediaRoute, near: local, rerouted: local, linked: mediaRoute, seen: mediaRoute };
-  const own = Object.entries(cards).map(([id, route]) => textNode(id, { mediaRoute: route }));
+  const own = ['told', 'rerouted', 'linked', 'seen'].map((id) => textNode(id));
   await manager.createProject('film', canvas(...own));
-  const edit = async (name: 'updateNode' | 'addEdge', more: object) => {
+  const edit = async (name: 'updateNode' | 'addEdge' | 'patch', more: object) => {
     const { revision: expectedRevision } = await manager.openProject('film');
     const request = { ...more, expectedRevision, fromPhone: true };
     assert.equal((await manager.editCanvas('film', { edit: name, request })).ok, true);
@@ -65,14 +63,19 @@ test('a card that a service makes keeps when a phone has changed it, and no othe
     (await manager.openProject('film')).document.nodes.flatMap(({ id, data }) =>
       data.changedOnPhoneAt ? id : [],
     );
-  await change('far', { mediaRoute, prompt: 'ten of them' });
-  await change('near', { mediaRoute: local, prompt: 'a fox' });
+  await change('told', { prompt: 'ten of them' });
   await change('rerouted', { mediaRoute });
-  await change('seen', { mediaRoute, title: 'Fox' });
-  await edit('addEdge', { edge: { id: 'link', sourceNodeId: 'near', targetNodeId: 'linked' } });
-  assert.deepEqual(await marked(), ['far', 'rerouted', 'linked']);
-  await change('far', { mediaRoute, prompt: 'ten of them' });
-  assert.deepEqual(await marked(), ['far', 'rerouted', 'linked']);
+  await change('seen', { title: 'Fox' });
+  await edit('addEdge', { edge: { id: 'link', sourceNodeId: 'told', targetNodeId: 'linked' } });
+  assert.deepEqual(await marked(), ['told', 'rerouted', 'linked']);
+  await change('told', { prompt: 'ten of them' });
+  assert.deepEqual(await marked(), ['told', 'rerouted', 'linked']);
+  // So does what its agent remembers.
+  const settingsOf = async () => (await manager.openProject('film')).document.settings;
+  assert.equal((await settingsOf())?.changedOnPhoneAt, undefined);
+  const value = { memoryEntries: [{ name: 'Make ten' }] };
+  await edit('patch', { patch: [{ op: 'add', path: '/settings', value }] });
+  assert.ok((await settingsOf())?.changedOnPhoneAt);
 });
 
 test('an archive that comes back with another page in it counts as somebody else’s', async (t) => {

@@ -12,6 +12,7 @@ import { launcher, openTestManager, PICTURE } from '../../../local-backend/repos
 import { createGoalService } from '../../../local-backend/services/goals/goal-service.ts';
 import { testBackend } from '../../backend/test-backend.ts';
 import { openTypingPage } from '../../chat/test-typing.ts';
+import { leftPhoneOf } from '../../settings/left-phones.ts';
 import { createProviderRequestLedger } from '../journal/provider-request-ledger.ts';
 import type { AgentMethod, MethodCall } from '../methods/agent-method.ts';
 import { ASSET_METHODS } from '../methods/asset-methods.ts';
@@ -293,4 +294,18 @@ test('a picture that came with a message is known to have been seen after the ne
   assert.deepEqual(told, { ofOthers: false, hasSeen: true });
   const later = createWordsOfOthers({ ...host, earlier: async () => [{ hasSeen: true }] });
   assert.deepEqual([await later.wereRead(), await later.wereSeen()], [false, true]);
+});
+
+test('what was written on a phone may be a stranger’s once that phone is removed', async () => {
+  const written = [{}, { changedOnPhoneAt: 1000 }];
+  const wereSeen = (phonesLeftAt?: number) => {
+    const backend = testBackend({ comfyConnectionRead: async () => ({ phonesLeftAt }) });
+    return createWordsOfOthers({
+      isOfOthers: async () => false,
+      nodes: () => [],
+      isOfLeftPhone: async () => (await leftPhoneOf(backend, written)) !== undefined,
+      earlier: async () => [],
+    }).wereSeen();
+  };
+  assert.deepEqual([await wereSeen(), await wereSeen(999), await wereSeen(1001)], [false, false, true]);
 });

@@ -36,7 +36,7 @@ export interface WordsOfOthers {
   hearMessage(told?: ToldBeside): { readonly ofOthers: boolean; readonly hasSeen: boolean };
   /** Where nobody can tell, it has read some. */
   wereRead(): Promise<boolean>;
-  /** Whether it has seen pictures or films that weren't made here, a text that was pasted onto a card, or an imported skill. */
+  /** Whether it has seen pictures or films that weren't made here, a text that was pasted onto a card, an imported skill, or what was written on a lost phone. */
   wereSeen(): Promise<boolean>;
   /** Either. */
   wereMet(): Promise<boolean>;
@@ -47,11 +47,13 @@ interface Host {
   isOfOthers(): Promise<boolean>;
   /** Of the open canvas: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
+  /** Whether any of what it reads here was written on a phone that was removed since: it may have been lost. */
+  isOfLeftPhone?(): Promise<boolean>;
   /** What was called and said before the page was loaded. */
   earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
-export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): WordsOfOthers {
+export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let hasSeen = false;
   let isRecalled = false;
@@ -89,7 +91,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, earlier }: Host): Words
     await recall().catch(() => {
       hasSeen = true;
     });
-    hasSeen ||= holdPasted(nodes());
+    hasSeen ||= holdPasted(nodes()) || (await isOfLeftPhone?.().catch(() => true)) === true;
     return hasSeen;
   }
   return Object.freeze({

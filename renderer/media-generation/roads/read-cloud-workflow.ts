@@ -11,6 +11,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { translateHere } from '../../i18n/translate.ts';
 import { createAgreements } from '../../media/agreements.ts';
 import { bringsWorkflow } from '../../model-routes/brought-workflow.ts';
+import { leftPhoneOf } from '../../settings/left-phones.ts';
 import type { MediaGenerationRequest } from '../generation-request.ts';
 import { readFirst } from './read-first.ts';
 
@@ -38,11 +39,9 @@ export async function requireReadRoute(
   }
   // He may choose another one later: the cards that were made by this one keep it.
   if (workflowApi && !agreed.has(workflow)) agreed.add(workflow);
-  const { changedOnPhoneAt } = dataOf(pressed.node);
-  if (changedOnPhoneAt === undefined) return;
-  const { phonesLeftAt = 0 } = await backend.comfyConnectionRead();
-  if (changedOnPhoneAt > phonesLeftAt) return;
-  const chosen = JSON.stringify([pressed.projectId, phonesLeftAt, providerId, modelId]);
+  const leftAt = await leftPhoneOf(backend, [dataOf(pressed.node)]);
+  if (leftAt === undefined) return;
+  const chosen = JSON.stringify([pressed.projectId, leftAt, providerId, modelId]);
   await requireAgreed('cloud_card', chosen, modelId, pressed, route);
 }
 

@@ -4,7 +4,7 @@ import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canva
 import { defaultDrawingScene, normalizeDrawingScene } from '../../../config/contracts/drawingAnimation.ts';
 import { failure } from '../../../config/contracts/failure.ts';
 import { isNonEmptyText, isObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
 import type {
   RemoteNodeAction,
   RemoteNodeActionCommand,
@@ -56,7 +56,8 @@ const added = (
   { canvas }: Asked,
   derive: (document: CanvasDocument) => { node: CanvasNode; edges: CanvasDocument['edges'] },
 ) => {
-  const { node, edges } = derive(canvas.getDocument());
+  const { node: derived, edges } = derive(canvas.getDocument());
+  const node = withData(derived, { changedOnPhoneAt: Date.now() });
   const edits = createCanvasEdits(canvas, () => canvas.getDocument().canvasLocked === true);
   if (!edits.addNodes([node], edges, canvas.getSelection())) throw failure('remote_canvas_locked');
   return node;
@@ -152,6 +153,17 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
     const { projectId, canvasId } = canvas;
     const run = known && getTextNodeDocuments({ projectId, canvasId }, node.id)[known];
     if (!run) throw failure('remote_tool_missing');
+    const isRead = /(?:Read|Versions)$/.test(known!);
+    if (!isRead && dataOf(node).changedOnPhoneAt === undefined) {
+      const marked = withData(node, { changedOnPhoneAt: Date.now() });
+      canvas.updateCanvas(
+        (document) => ({
+          ...document,
+          nodes: document.nodes.map((each) => (each.id === node.id ? marked : each)),
+        }),
+        { action: 'canvas.node.update', summary: '更新节点内容', payload: { nodeId: node.id } },
+      );
+    }
     // Whatever the phone says, it speaks of this card.
     return run({ ...objectOf(fields), nodeId: node.id });
   },
