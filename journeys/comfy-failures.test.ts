@@ -1,7 +1,7 @@
 // What a person reads on a card whose picture did not come, whoever failed and whoever was there to see it.
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
-import { writeFileSync } from 'node:fs';
+import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import type { Page } from 'puppeteer-core';
@@ -10,6 +10,7 @@ import type { ComfyRunReceipt } from '../config/contracts/comfy/comfy-run.ts';
 import type { ProjectSnapshot } from '../config/contracts/project-answers.ts';
 import { enterSmallInternet } from '../local-backend/network/test-public-network.ts';
 import { nativeCanvas, textToImage } from '../server/test-comfy-canvas.ts';
+import type { Answer } from '../server/test-server.ts';
 import { type ComfyFolder, comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { type BrowserSetup, openBrowserSetup } from './browser-setup.ts';
 import { card, takeShot } from './page-actions.ts';
@@ -102,6 +103,18 @@ test('a picture is made by a model for pictures, or by the one that was chosen',
   assert.equal((await modelFiles())[0], 'zebra.safetensors');
   await until(async () => (await runs())[0]!.status === 'succeeded', 'the second picture');
 
+  // Whoever has copied a model file into its folder comes back to this window.
+  writeFileSync(join(comfy.root, 'ComfyUI', 'models', 'checkpoints', 'yak.safetensors'), 'yak');
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await until(async () => {
+    await page.locator('[data-action-ui-id="canvas.image-node.settings"]').click();
+    await page.locator('::-p-aria([name="Model file"])').click();
+    const isOffered = await page.$('::-p-text(yak.safetensors)');
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+    return isOffered;
+  }, 'the new model file');
+
   // A third that fails leaves them there, and offers nothing that would take them away.
   await comfyBehaviour(PORT, { outOfMemory: true });
   await page.locator('[data-action-ui-id="canvas.image-node.generate"]:enabled').click();
@@ -137,6 +150,35 @@ test('a card of ComfyUI keeps its size when it is run', options, async () => {
   await takeShot(cards, 'native');
   assert.deepEqual(await sizeOf(), before);
 });
+
+test(
+  'a card whose node was missing knows it once that is installed and ComfyUI started anew',
+  options,
+  async () => {
+    const data = { title: 'Sparkle', status: 'ready', comfyNativeNode: true, comfyNodeClass: 'Sparkle' };
+    const place = { position: { x: 0, y: 0 }, size: { width: 300, height: 200 } };
+    const node = { id: 'sparkle', type: 'file', ...place, data: { ...data, comfyNodeInputs: {} } };
+    const initialDocument = { version: 1, title: 'Packs', nodes: [node], edges: [] };
+    await setup.request('/api/projects', { projectId: 'packs', initialDocument });
+    const cards = await setup.open({ search: '?project=packs', look: { language: 'en' }, inPrivate: true });
+    const missing = '::-p-text(This ComfyUI does not have this node.)';
+    await cards.waitForSelector(missing);
+
+    const pack =
+      '\n\n@node("sparkles", {}, ("IMAGE",), pack="sparkles")\ndef Sparkle(run):\n    return None\n';
+    appendFileSync(join(comfy.root, 'ComfyUI', 'nodes.py'), pack);
+    process.kill((await comfyBehaviour(PORT)).pid, 'SIGKILL');
+    await until(async () => {
+      const { status } = (await setup.request('/api/runtime/ensure', { kind: 'comfyui' })) as Answer;
+      return status === 'ready';
+    }, 'ComfyUI once more');
+    await setup.request('/api/runtime/release', { kind: 'comfyui' });
+    await cards.evaluate(() => window.dispatchEvent(new Event('focus')));
+    await until(async () => !(await cards.$(missing)), 'a card that knows its node');
+    await takeShot(cards, 'pack');
+    await cards.close();
+  },
+);
 
 test('too little memory: a smaller size helps', options, async () => {
   await comfyBehaviour(PORT, { outOfMemory: true });

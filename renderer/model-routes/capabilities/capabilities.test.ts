@@ -11,6 +11,8 @@ import {
   dropModelCapabilityCaches,
   knownModelCapabilities,
   loadModelMediaCapabilities,
+  type ModelCapabilityResult,
+  renewedModelCapabilities,
 } from './load-capabilities.ts';
 import { providerMediaCapabilities } from './model-capabilities.ts';
 import { modelFileCompatibilityLabel } from './model-file-compatibility.ts';
@@ -194,6 +196,35 @@ test('a workflow whose ComfyUI was down is looked at again', async () => {
   assert.deepEqual(await load(), {});
   backend.comfyProxyRequest = comfyProxyRequest;
   assert.equal((await load()).caps?.controls?.length, 4);
+});
+
+test('whoever comes back to the window finds what ComfyUI has got meanwhile, and what it had where it rests', async (t) => {
+  const page = new EventTarget();
+  Object.assign(globalThis, { window: page });
+  t.after(() => Reflect.deleteProperty(globalThis, 'window'));
+  const files = ['fox.safetensors'];
+  let isThere = true;
+  const { backend } = backendWith({ [SHIPPED]: shippedDetail });
+  backend.comfyProxyRequest = (async () => {
+    if (!isThere) throw new Error('fetch failed');
+    const loader = { input: { required: { ckpt_name: [[...files]] } } };
+    return { json: { ...NODES, CheckpointLoaderSimple: loader } };
+  }) as never;
+  const filesOf = ({ caps }: ModelCapabilityResult) => {
+    const [choice] = caps!.controls as unknown as { options: object[] }[];
+    return choice!.options.length;
+  };
+  const model = [backend, 'image', shippedOption] as const;
+  assert.equal(filesOf(await loadModelMediaCapabilities(...model).pending), 1);
+  files.push('sea.safetensors');
+  assert.equal(await renewedModelCapabilities(...model), undefined);
+  page.dispatchEvent(new Event('focus'));
+  assert.equal(filesOf((await renewedModelCapabilities(...model))!), 2);
+
+  isThere = false;
+  page.dispatchEvent(new Event('focus'));
+  assert.equal(await renewedModelCapabilities(...model), undefined);
+  assert.equal(filesOf(knownModelCapabilities(...model)!), 2);
 });
 
 test('a cloud model accepts what its provider declares, or what its family is known for', () => {

@@ -3,7 +3,7 @@ import type { CloudMediaKind } from '../../../config/contracts/cloud-media/provi
 import { openModelInputs } from '../../../config/contracts/comfy/open-model-file.ts';
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { failure } from '../../../config/contracts/failure.ts';
-import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { validateAudioCapabilities } from '../../../config/contracts/models/audio-controls.ts';
 import {
@@ -14,6 +14,7 @@ import { localMediaBundle } from '../../media-actions/workflows/media-product-bu
 import { modelFileControls } from '../../media-actions/workflows/model-file-controls.ts';
 import type { LocalModelRecord } from '../catalog/local-model-scanner.ts';
 import { loadAudioVoiceCatalog } from '../catalog/voice-catalogs.ts';
+import { comfyNodesAge, forgetComfyReadings, readComfyNodes } from '../comfy-nodes.ts';
 import type { NodeFieldCapabilities } from './capability-controls.ts';
 import {
   type ModelOptionIdentity,
@@ -51,6 +52,8 @@ export interface ModelCapabilityResult {
 export interface CapabilityEntry {
   readonly pending: Promise<ModelCapabilityResult>;
   value?: ModelCapabilityResult;
+  /** How old what ComfyUI tells was when it was asked. */
+  age: number;
 }
 
 export interface LoadedWorkflowParameters {
@@ -61,8 +64,8 @@ export interface LoadedWorkflowParameters {
 
 interface Caches {
   readonly capabilities: Map<string, CapabilityEntry>;
-  /** Workflows, and the nodes that each ComfyUI offers, while they are read. */
-  readonly definitions: Map<string, Promise<unknown>>;
+  /** While they are read. */
+  readonly workflows: Map<string, Promise<unknown>>;
 }
 
 const cachesByBackend = new WeakMap<object, Caches>();
@@ -70,13 +73,16 @@ const cachesByBackend = new WeakMap<object, Caches>();
 function cachesOf(backend: object): Caches {
   let caches = cachesByBackend.get(backend);
   if (!caches) {
-    caches = { capabilities: new Map(), definitions: new Map() };
+    caches = { capabilities: new Map(), workflows: new Map() };
     cachesByBackend.set(backend, caches);
   }
   return caches;
 }
 
-export const dropModelCapabilityCaches = (backend: object): void => void cachesByBackend.delete(backend);
+export function dropModelCapabilityCaches(backend: object): void {
+  cachesByBackend.delete(backend);
+  forgetComfyReadings(backend);
+}
 
 export const modelWorkflowId = ({ id, workflowId }: Pick<ModelOptionIdentity, 'id' | 'workflowId'>): string =>
   workflowId || localMediaBundle(id)?.workflowId || '';
@@ -89,8 +95,7 @@ export async function loadWorkflowParameterBinding(
   workflowId: string,
   options: { readonly serviceId?: string; readonly graph?: unknown; readonly fresh?: boolean } = {},
 ): Promise<LoadedWorkflowParameters> {
-  const { offers, workflowDetail, comfyProxyRequest } = backend;
-  if (!offers('workflowDetail', 'comfyProxyRequest')) throw failure('workflow_settings_unavailable');
+  if (!backend.offers('workflowDetail', 'comfyProxyRequest')) throw failure('workflow_settings_unavailable');
   const { graph: given, fresh = false } = options;
   const connection = options.serviceId
     ? { serviceId: options.serviceId }
@@ -99,29 +104,31 @@ export async function loadWorkflowParameterBinding(
     throw failure('comfy_not_chosen');
   }
   const serviceId = textOf(connection.serviceId) || undefined;
-  const { definitions } = cachesOf(backend);
-  const read = async (key: string, load: () => Promise<unknown>) => {
-    const known = fresh ? undefined : definitions.get(key);
-    const pending = known ?? load();
-    definitions.set(key, pending);
-    // Shared while it is read, not kept: what ComfyUI tells of its nodes takes many megabytes.
-    const forget = () => definitions.get(key) === pending && definitions.delete(key);
-    pending.then(forget, forget);
-    return objectOf(await pending);
-  };
-  const graph =
-    given ??
-    (await read(`graph:${workflowId}`, () => workflowDetail({ id: workflowId, includeGraph: true }))).graph;
-  const nodeTypes = nodeTypesOf(graph);
-  const schema = await read(`schema:${serviceId ?? 'selected'}:${nodeTypes.sort().join()}`, () =>
-    comfyProxyRequest({ ...(serviceId && { serviceId }), path: '/object_info', nodeTypes }),
-  );
-  const answered = textOf(schema.serviceId);
+  if (fresh) {
+    cachesOf(backend).workflows.delete(workflowId);
+    forgetComfyReadings(backend);
+  }
+  const graph = given ?? (await readWorkflow(backend, workflowId)).graph;
+  const nodeTypes = nodeTypesOf(graph).sort();
+  const { nodes, serviceId: answered } = await readComfyNodes(backend, {
+    ...(serviceId && { serviceId }),
+    nodeTypes,
+  });
   return {
-    binding: workflowParameterBinding(graph, schema.json),
+    binding: workflowParameterBinding(graph, nodes),
     graph,
     ...(answered && { serviceId: answered }),
   };
+}
+
+/** Shared while it is read, not kept. */
+async function readWorkflow(backend: CapabilityBackend, workflowId: string): Promise<JsonObject> {
+  const { workflows } = cachesOf(backend);
+  const pending = workflows.get(workflowId) ?? backend.workflowDetail({ id: workflowId, includeGraph: true });
+  workflows.set(workflowId, pending);
+  const forget = () => workflows.get(workflowId) === pending && workflows.delete(workflowId);
+  pending.then(forget, forget);
+  return objectOf(await pending);
 }
 
 export const knownModelCapabilities = (
@@ -143,6 +150,7 @@ export function loadModelMediaCapabilities(
   const known = capabilities.get(key);
   if (known) return known;
   const entry: CapabilityEntry = {
+    age: comfyNodesAge(),
     pending: Promise.resolve()
       .then(() => findCapabilities(backend, kind, option, models))
       .catch((): ModelCapabilityResult => {
@@ -158,6 +166,33 @@ export function loadModelMediaCapabilities(
   };
   capabilities.set(key, entry);
   return entry;
+}
+
+/**
+ * What a model takes by now, where its ComfyUI may tell something else than when it was asked. Nothing where it tells the same, or
+ * rests: what is known stays.
+ */
+export async function renewedModelCapabilities(
+  backend: CapabilityBackend,
+  kind: CloudMediaKind,
+  option: ModelOptionIdentity,
+): Promise<ModelCapabilityResult | undefined> {
+  const { capabilities } = cachesOf(backend);
+  const key = keyOf(kind, option);
+  const entry = capabilities.get(key);
+  const [before, now] = [entry?.age, comfyNodesAge()];
+  if (!entry?.value || before === now) return undefined;
+  entry.age = now;
+  const value = await findCapabilities(backend, kind, option, undefined).catch(() => undefined);
+  if (!value?.caps || value.isPartial) {
+    // ComfyUI may only just start: whoever looks next asks again.
+    entry.age = before!;
+    return undefined;
+  }
+  const isSame = JSON.stringify(value) === JSON.stringify(entry.value);
+  if (isSame || capabilities.get(key) !== entry) return undefined;
+  capabilities.set(key, { pending: Promise.resolve(value), value, age: now });
+  return value;
 }
 
 async function findCapabilities(
@@ -223,9 +258,9 @@ async function withModelFiles(
   const nodeTypes = openModelInputs(graph).map(({ class_type }) => class_type);
   if (nodeTypes.length === 0) return { caps };
   const answer = (await isComfyRunning(backend))
-    ? await backend.comfyProxyRequest({ path: '/object_info', nodeTypes }).catch(() => undefined)
+    ? await readComfyNodes(backend, { nodeTypes }).catch(() => undefined)
     : undefined;
-  const files = modelFileControls(graph, objectOf(answer).json);
+  const files = modelFileControls(graph, answer?.nodes);
   const controls = [...files.map(({ control }) => control), ...(caps.controls ?? [])];
   return { caps: { ...caps, controls }, ...(!answer && { isPartial: true }) };
 }

@@ -4,6 +4,7 @@ import type { MediaControlCapabilities } from '../../../config/contracts/models/
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import type { GenerationModelOption } from '../../media-actions/generation-model-option.ts';
 import { MODEL_CHANGE_EVENTS } from '../catalog/model-catalog-store.ts';
+import { onComfyNodesOld } from '../comfy-nodes.ts';
 import {
   isAboutModel,
   type ModelAutoAdaptationRequest,
@@ -16,6 +17,7 @@ import {
   loadModelMediaCapabilities,
   type ModelCapabilityResult,
   modelWorkflowId,
+  renewedModelCapabilities,
 } from './load-capabilities.ts';
 import { providerMediaCapabilities, providerOperations } from './model-capabilities.ts';
 
@@ -110,10 +112,16 @@ export function useModelMediaCapabilities(
         setAdaptation({ identity, status: 'running', message: ADAPTING });
       }
     };
-    void read();
+    const renew = async () => {
+      const result = await renewedModelCapabilities(backend, kind, model);
+      if (isCurrent && result) setLoaded({ identity, key, result });
+    };
+    void read().then(isComfy ? renew : undefined);
+    const stopRenewing = isComfy ? onComfyNodesOld(() => void renew()) : undefined;
     return () => {
       isCurrent = false;
       clearTimeout(timer);
+      stopRenewing?.();
     };
   }, [backend, kind, isLocal, isComfy, identity, key, autoAdapt]);
 

@@ -22,6 +22,7 @@ import {
 } from '../../media-generation/operations/media-operations.ts';
 import { comfyRunUpdate } from '../../media-generation/roads/comfy-run.ts';
 import { queueComfyRun } from '../../media-generation/roads/queue-comfy-run.ts';
+import { readComfyNodes } from '../../model-routes/comfy-nodes.ts';
 import { updateWorkflowNode } from '../../model-routes/workflow-graph/graph-edits.ts';
 import {
   type ComfyWorkflowGraph,
@@ -469,9 +470,9 @@ export function createComfyEditor(host: ComfyEditorHost) {
     async loadComfyObjectInfo(mayStart = false): Promise<void> {
       state.setState({ objectInfo: undefined, error: null, preflight: undefined });
       const ask = async () => {
-        const answer = (await backend.comfyProxyRequest({ path: '/object_info' })) as JsonObject | undefined;
-        if (!isObject(answer?.json)) throw failure('comfy_inputs_undescribed');
-        state.setState({ objectInfo: answer.json });
+        const { nodes } = await readComfyNodes(backend);
+        if (!nodes) throw failure('comfy_inputs_undescribed');
+        state.setState({ objectInfo: nodes });
       };
       // Its user may have started it himself.
       await ask().catch(async (error) => {

@@ -180,8 +180,8 @@ export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeAc
   return async function executeDesktopNodeAction(command: RemoteNodeActionCommand): Promise<unknown> {
     const { projectId, canvasId = projectId, nodeId, action } = command;
     if (action === 'comfy-node-catalog') {
-      const { readComfyNodes } = await import('../../nodes/file/comfy/use-comfy-node-catalog.ts');
-      return readComfyNodes();
+      const { readPackedComfyNodes } = await import('../../nodes/file/comfy/use-comfy-node-catalog.ts');
+      return readPackedComfyNodes();
     }
     const { canvas, release } = await canvasOf(projectId, canvasId, shown());
     try {

@@ -15,6 +15,7 @@ import {
 import type { ModelProduct } from '../../../../config/contracts/models/product-projection.ts';
 import { selectModelProductInspectionTemplate } from '../../../../config/contracts/models/template-binding.ts';
 import type { LocalBackend } from '../../../backend/local-backend.ts';
+import { readComfyNodes } from '../../../model-routes/comfy-nodes.ts';
 
 /** What a run would be given. */
 export interface ModelInvocation {
@@ -52,7 +53,6 @@ export async function checkModelRuntimeComponents(
   const loaders = [...new Set(requirements.flatMap((rule) => rule.loaders ?? []))];
   if (loaders.length === 0 && !invocation) throw refuse('这个模型还没有声明需要检查的加载组件。');
   const connection = await bridge.comfyConnectionRead();
-  const { comfyProxyRequest: ask } = bridge;
   if (connection.inferenceServiceMode === 'local-adapter') {
     throw refuse('请先在模型设置中选择 ComfyUI 生成后端。');
   }
@@ -64,7 +64,7 @@ export async function checkModelRuntimeComponents(
   if (enable) await runtimeEnsure({ kind: 'comfyui' });
   try {
     const request = { ...(serviceId && { serviceId }), ...(url && { expectedOrigin: url.origin }) };
-    const answer = await ask({ ...request, path: '/object_info' }).catch((error: unknown) => {
+    const answer = await readComfyNodes(bridge, request).catch((error: unknown) => {
       if (enable || !isManaged) throw error;
       return undefined;
     });
@@ -72,8 +72,8 @@ export async function checkModelRuntimeComponents(
       const message = '尚未连上本机生成服务。可以启动服务，同时启用随Fabrio提供的组件。';
       return { status: 'unavailable', canEnable: true, missing: [], message };
     }
-    const catalogue = objectOf(answer).json;
-    if (!isObject(catalogue) || Object.keys(catalogue).length === 0) {
+    const catalogue = answer.nodes;
+    if (!catalogue || Object.keys(catalogue).length === 0) {
       throw refuse('生成服务未返回有效组件目录。');
     }
     const canEnable = isManaged && !enable;

@@ -13,7 +13,7 @@ export interface ComfyClassDialogProps
 /** Asks which node of ComfyUI is meant. */
 export function ComfyClassDialog({ open, onClose, ...picker }: ComfyClassDialogProps) {
   const t = useTranslate();
-  const { catalog, error, reload } = useComfyNodeCatalog(open, true);
+  const { catalog, error, reload } = useComfyNodeCatalog({ isWanted: open, mayStart: true });
   return (
     <Dialog open={open} title="选择 ComfyUI 节点" onClose={onClose} actionId="canvas.comfy-node.picker">
       {error && (

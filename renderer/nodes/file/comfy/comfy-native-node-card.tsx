@@ -35,7 +35,6 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
   const t = useTranslate();
   const { editing, locked } = useCanvasCards();
   const { update } = useNodeEdits(node.id);
-  const { catalog } = useComfyNodeCatalog();
   const [isChoosing, setChoosing] = useState(false);
   const { projectId, canvasId } = editing;
   const { problem, setProblem, attempt } = useAttempt();
@@ -48,6 +47,7 @@ export function ComfyNativeNodeCard(props: NodeCardProps) {
     comfyNativePorts,
     title,
   } = dataOf(node);
+  const { catalog } = useComfyNodeCatalog({ className });
   const entry = catalog?.find((each) => each.className === className);
   const linkedText = useFromCanvas(editing, (document) =>
     document.edges

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useSyncExternalStore } from 'react';
 import { type Failure, failure, failureOf, thrown } from '../../../../config/contracts/failure.ts';
 import { DEFAULT_PROJECT_ID } from '../../../../config/contracts/identifiers.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
@@ -7,6 +7,7 @@ import {
   comfyNodeCatalog,
 } from '../../../media-actions/workflows/comfy-node-catalog.ts';
 import { type PackedNodes, packNodes, unpackNodes } from '../../../media-actions/workflows/packed-nodes.ts';
+import { comfyNodesAge, onComfyNodesOld, readComfyNodes } from '../../../model-routes/comfy-nodes.ts';
 
 export interface ComfyNodes {
   readonly catalog?: readonly ComfyNodeCatalogEntry[];
@@ -14,7 +15,21 @@ export interface ComfyNodes {
 }
 
 let known: ComfyNodes = {};
+/** How old what ComfyUI tells was when it last answered. */
+let askedAt: number | undefined;
 let reading: Promise<ComfyNodes> | undefined;
+const listeners = new Set<() => void>();
+
+function listen(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+function keep(nodes: ComfyNodes): ComfyNodes {
+  known = nodes;
+  for (const listener of [...listeners]) listener();
+  return nodes;
+}
 
 const askForNodes = async (): Promise<ComfyNodes> => {
   const backend = getLocalBackend();
@@ -23,8 +38,9 @@ const askForNodes = async (): Promise<ComfyNodes> => {
     return { catalog: unpackNodes((await backend.remoteDesktopNodeAction(action)) as PackedNodes) };
   }
   if (!backend.offers('comfyProxyRequest')) throw failure('comfy_unavailable_here');
-  const answer = await backend.comfyProxyRequest({ path: '/object_info' });
-  return { catalog: comfyNodeCatalog((answer as { json?: unknown }).json) };
+  const { nodes } = await readComfyNodes(backend);
+  if (!nodes) throw failure('comfy_inputs_undescribed');
+  return { catalog: comfyNodeCatalog(nodes) };
 };
 
 /** ComfyUI rests while nobody needs it. */
@@ -38,16 +54,17 @@ async function askStarted(): Promise<ComfyNodes> {
   }
 }
 
-/** One reading serves all cards: what ComfyUI tells of its nodes takes many megabytes. */
+/** One reading serves all cards. Where it fails, what is known stays. */
 function readNodes(mayStart: boolean): Promise<ComfyNodes> {
   if (reading && !mayStart) return reading;
+  askedAt = comfyNodesAge();
   const read = askForNodes()
     .catch((error) => (mayStart ? askStarted() : Promise.reject(error)))
-    .then((found) => {
-      known = found;
-      return found;
+    .catch((error): ComfyNodes => {
+      askedAt = undefined;
+      return known.catalog ? known : { error: failureOf(error) };
     })
-    .catch((error): ComfyNodes => ({ ...known, error: failureOf(error) }))
+    .then(keep)
     .finally(() => {
       if (reading === read) reading = undefined;
     });
@@ -56,23 +73,43 @@ function readNodes(mayStart: boolean): Promise<ComfyNodes> {
 }
 
 /** For a phone that waits for them. */
-export async function readComfyNodes(): Promise<PackedNodes> {
+export async function readPackedComfyNodes(): Promise<PackedNodes> {
   const { catalog, error } = await readNodes(false);
   if (!catalog) throw thrown(error);
   return packNodes(catalog);
 }
 
-/** The classes of the ComfyUI in use, and the way to ask for them again. Only who really needs them has it started. */
-export function useComfyNodeCatalog(isWanted = true, mayStart = false): ComfyNodes & { reload: () => void } {
-  const [nodes, setNodes] = useState(known);
-  const reload = useCallback(() => {
-    setNodes(known);
-    void readNodes(mayStart).then(setNodes);
-  }, [mayStart]);
+interface WantedNodes {
+  isWanted?: boolean;
+  /** Only who really needs them has ComfyUI started. */
+  mayStart?: boolean;
+  /** The one that a card stands for: while that is known, nothing newer is needed. */
+  className?: string;
+}
+
+/** The classes of the ComfyUI in use, also once it has others, and the way to ask for them again. */
+export function useComfyNodeCatalog({
+  isWanted = true,
+  mayStart = false,
+  className,
+}: WantedNodes = {}): ComfyNodes & { reload: () => void } {
+  const nodes = useSyncExternalStore(listen, () => known);
   useEffect(() => {
-    if (!isWanted) return;
-    if (known.catalog) setNodes(known);
-    else reload();
-  }, [isWanted, reload]);
+    if (!isWanted) return undefined;
+    const look = (isFirst: boolean) => {
+      const { catalog } = known;
+      const isEnough =
+        className === '' ||
+        askedAt === comfyNodesAge() ||
+        catalog?.some((entry) => entry.className === className) === true;
+      if (!catalog || !isEnough) void readNodes(isFirst && mayStart && !catalog);
+    };
+    look(true);
+    return onComfyNodesOld(() => look(false));
+  }, [isWanted, mayStart, className]);
+  const reload = () => {
+    keep({ catalog: known.catalog });
+    void readNodes(mayStart);
+  };
   return { ...nodes, reload };
 }

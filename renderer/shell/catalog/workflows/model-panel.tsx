@@ -1,15 +1,16 @@
 import { useEffect, useState } from 'react';
 import type { WorkflowDetail } from '../../../../config/contracts/agents/workflow-catalog.ts';
 import { failureOf, thrown } from '../../../../config/contracts/failure.ts';
-import { isObject, type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import type { Said } from '../../../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
+import { readComfyNodes } from '../../../model-routes/comfy-nodes.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { SettingsSelect } from '../../../ui/controls/select.tsx';
 import { PageMessages } from '../catalog-page.tsx';
 import { usePageAction } from '../page-action.ts';
-import { type ModelSlot, modelSlots, slotKey, withModels } from './model-slots.ts';
+import { type ModelSlot, modelNodeTypes, modelSlots, slotKey, withModels } from './model-slots.ts';
 
 interface Loaded {
   graph: JsonObject;
@@ -110,7 +111,7 @@ async function load(workflowId: string): Promise<Loaded> {
   const detail = (await backend.workflowDetail({ id: workflowId, includeGraph: true })) as WorkflowDetail;
   const { source, source_sha256: digest, graph } = detail;
   if (source !== 'user' || !digest || !graph) throw new Error('workflow_not_own');
-  const { json } = objectOf(await backend.comfyProxyRequest({ path: '/object_info' }));
-  if (!isObject(json)) throw new Error('workflow_model_options_missing');
-  return { graph, digest, slots: modelSlots(graph, json) };
+  const { nodes } = await readComfyNodes(backend, { nodeTypes: modelNodeTypes(graph) });
+  if (!nodes) throw new Error('workflow_model_options_missing');
+  return { graph, digest, slots: modelSlots(graph, nodes) };
 }

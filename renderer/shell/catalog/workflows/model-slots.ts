@@ -18,6 +18,13 @@ export interface ModelSlot {
 const MODEL_FILE = /\.(?:safetensors|sft|ckpt|gguf|pth?|onnx|bin)$/i;
 const isModelName = (value: unknown): value is string => typeof value === 'string' && MODEL_FILE.test(value);
 
+/** Of which nodes ComfyUI has to tell. */
+export const modelNodeTypes = (graph: JsonObject): string[] =>
+  Object.values(graph)
+    .map(objectOf)
+    .filter(({ inputs }) => Object.values(objectOf(inputs)).some(isModelName))
+    .map((node) => textOf(node.class_type));
+
 /** Only graphs that can be run as they are have such places. */
 export function modelSlots(graph: JsonObject, catalogue: JsonObject): ModelSlot[] {
   return Object.entries(graph).flatMap(([nodeId, node]) => {
