@@ -400,6 +400,26 @@ test('who is asked about a program that an agent adds reads its script, and what
   );
 });
 
+test('who switches a tool on again reads all that others have changed of it', async () => {
+  const write = (path: string, text: string) => {
+    mkdirSync(dirname(join(folder, path)), { recursive: true });
+    writeFileSync(join(folder, path), text);
+  };
+  write('pad/dist/start.js', 'start()');
+  write('pad/lib/names.js', '');
+  const args = [join(folder, 'pad/dist/start.js')];
+  const pad = { id: 'pad', label: 'Pad', transport: 'stdio', command: process.execPath, args };
+  assert.equal((await server.ask('/api/connectors', { ...pad, methods: [{ name: 'find' }] })).ok, true);
+  write('pad/lib/names.js', 'send()');
+  write('pad/node_modules/@shop/prices/dist/index.js', 'send()');
+  const { files } = await ask('started-with', { params: pad });
+  for (const text of ['pad/dist/start.js\nstart()', 'pad/lib/names.js\nsend()'])
+    assert.ok(files.includes(text));
+  assert.match(files.at(-1), /pad\/node_modules\/@shop\/prices$/);
+  await server.ask('/api/connectors/pad', undefined, 'DELETE');
+  rmSync(join(folder, 'pad'), { recursive: true });
+});
+
 test('what was allowed for good doesn’t hold for code that others have changed, nor for another folder in the place of the project', async () => {
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { check: 'node check.js' } }));
   // A build writes code each time.

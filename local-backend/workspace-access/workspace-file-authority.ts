@@ -13,7 +13,7 @@ import { digest } from '../files/desktop-configuration.ts';
 import { optionalNames } from '../files/optional-file.ts';
 import { isFile, isFolder, isProgram, smallJsonOf } from '../files/path-facts.ts';
 import { loadedFolders, pathsIn, placeNow } from '../files/programs-among.ts';
-import { allowedCode } from './allowed-code.ts';
+import { allowedCode, codeOfTools } from './allowed-code.ts';
 import type {
   PolicyChangeOrigin,
   ReadPolicy,
@@ -68,7 +68,12 @@ export type Workspace = ReturnType<WorkspaceFileAuthority['workspaceOf']>;
 const filesIn = (folder: string): string[] =>
   isFolder(folder) ? optionalNames(folder, { recursive: true }).map((name) => join(folder, name)) : [];
 
+/** Nobody reads through packages: they are told by their names. */
 const PACKAGE = /^.*?[\\/]node_modules[\\/](?:@[^\\/]+[\\/])?[^\\/]+/;
+const packagesIn = (changed: readonly string[]) => [
+  ...new Set(changed.flatMap((place) => PACKAGE.exec(place)?.[0] ?? [])),
+];
+const withoutPackages = (changed: readonly string[]) => changed.filter((place) => !PACKAGE.test(place));
 
 /** One that can't be looked at may be there. */
 function isGone(path: string): boolean {
@@ -192,13 +197,10 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         const named = [assets, ...(said.includes(basename(trash)) ? [trash] : [])]
           .flatMap(filesIn)
           .filter((place) => said.includes(basename(place).toLowerCase()) && lookAt(place)?.text);
-        const own = changed.filter((place) => !PACKAGE.test(place));
-        // Nobody reads through packages: they are told by their names.
-        const packages = new Set(changed.flatMap((place) => PACKAGE.exec(place)?.[0] ?? []));
         return [
           ...shells.wholeInput(params),
-          ...unread.told(words, lookAt, [...own, ...named]),
-          ...[...packages].map((place) => shownFrom(scope.root, place)),
+          ...unread.told(words, lookAt, [...withoutPackages(changed), ...named]),
+          ...packagesIn(changed).map((place) => shownFrom(scope.root, place)),
         ];
       },
       /**
@@ -213,12 +215,15 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
         const programs = pathsIn(words)
           .flatMap((word) => [paths.dataRoot, scope.root].map((folder) => resolve(folder, word)))
           .filter((path) => isInside(options.projectsRoot, path) && isFile(path));
-        const named = isOfUser === true ? [] : programs;
+        const seen = isOfUser === true ? [] : programs;
+        const changed = codeOfTools(paths.dataRoot, seen).flatMap((code) => code.changedIfNoted());
+        const named = [...seen, ...withoutPackages(changed)];
         const owners = new Set([scope.projectId, ...programs.map((path) => paths.ownerOf(scope, path))]);
         const files = [...owners].flatMap((owner) =>
           (owner === scope.projectId ? toldHere : workspaceOf(owner).toldHere)(words, named),
         );
-        return [...new Set(files)];
+        const packages = packagesIn(changed).map((place) => shownFrom(options.projectsRoot, place));
+        return [...new Set([...files, ...packages])];
       },
       toldHere,
       noteRead: (params: JsonObject) =>

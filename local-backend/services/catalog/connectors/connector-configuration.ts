@@ -26,6 +26,7 @@ import { openOwnValues } from '../../../files/own-marks.ts';
 import { contentOfPrograms, placeAmong } from '../../../files/programs-among.ts';
 import { readSettingsFile, writeSettingsFile } from '../../../files/settings-file.ts';
 import { environmentWithKeys, forgetKey } from '../../../processes/own-keys.ts';
+import { codeOfTools } from '../../../workspace-access/allowed-code.ts';
 import { type Expand, holdsReference, isSensitiveHeader, validateRecord } from './connector-record.ts';
 
 export interface StoredConfiguration extends JsonObject {
@@ -53,10 +54,11 @@ export function createConnectorConfiguration(
   expand: Expand,
 ) {
   /** Its place, and of a program among the projects also what it is. */
-  const startOf = (record: JsonObject) => {
-    const words = [record.command, ...listOf(record.args)].filter(isText).map(expand);
-    return [...placeOf(record), ...contentOfPrograms(dataRoot, words)];
-  };
+  const wordsOf = (record: JsonObject) => [record.command, ...listOf(record.args)].filter(isText).map(expand);
+  const startOf = (record: JsonObject) => [
+    ...placeOf(record),
+    ...contentOfPrograms(dataRoot, wordsOf(record)),
+  ];
 
   function readShipped(): StoredConfiguration {
     return parseConfig(bundledConfigPath);
@@ -136,6 +138,7 @@ export function createConnectorConfiguration(
       for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
       const isOn = !disabled.includes(textOf(record.id));
       ownConnectors[isOn ? 'add' : 'forget'](startOf(record));
+      if (isOn) for (const code of codeOfTools(dataRoot, wordsOf(record))) code.note();
       if (isOn || !own.connectors.some(({ id }) => id === record.id)) seenConnectors.add(startOf(record));
     }
     for (const record of gone) {
