@@ -13,16 +13,14 @@ import { saveFile } from './save-file.ts';
 
 const ENDING = /\.[a-z][^.\s\\/]*$/i;
 
-/** The user takes a file of the project out of the program. Answers what it is called there. */
+/** The user takes a file of the project out of the program. */
 export async function saveStoredFile(
   content: Blob,
   name: string,
   projectId: string,
   assetId: string,
-): Promise<string> {
-  const outside = await nameOutside(name, projectId, assetId);
-  saveFile(content, outside);
-  return outside;
+): Promise<void> {
+  saveFile(content, await nameOutside(name, projectId, assetId));
 }
 
 /**

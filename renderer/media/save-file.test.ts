@@ -1,11 +1,15 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { finding } from '../../config/contracts/failure.ts';
+import { pageToasts } from '../ui/notices/toasts.ts';
 import { saveFile } from './save-file.ts';
 
-test('a picture is saved with an ending, whatever dots its title has', (context) => {
+test('a picture is saved with an ending, whatever dots its title has, and its user reads where it is', (context) => {
   context.mock.timers.enable({ apis: ['setTimeout'] });
   const link = { href: '', download: '', click() {} };
   Object.assign(globalThis, { document: { createElement: () => link } });
   saveFile(new Blob([], { type: 'image/png' }), '镜头 1.2');
   assert.equal(link.download, '镜头 1.2.png');
+  const text = pageToasts.list()[0]?.text;
+  assert.deepEqual(text, finding('project_exported', { name: '镜头 1.2.png' }));
 });

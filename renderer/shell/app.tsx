@@ -3,7 +3,7 @@ import { isPairedPage } from '../backend/bridge-session.ts';
 import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
 import { loadConversations } from '../chat/open-conversations.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
-import { saveFile } from '../media/save-file.ts';
+import { handOut } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { ToolbarPreferences } from '../nodes/toolbar/toolbar-preferences.tsx';
 import { blockInput } from '../persistence/input-block.ts';
@@ -97,8 +97,7 @@ function startApplication(backend: LocalBackend) {
     alert: showAlert,
     say: text,
     download(fileName, content, notice) {
-      saveFile(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
-      // A window of the application shows nothing of its downloads.
+      handOut(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
       showToast(notice, { tone: 'success', milliseconds: 8000 });
     },
   });

@@ -3,7 +3,7 @@ import { nodesById, withDescendants } from '../../../config/canvas-model/documen
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
@@ -11,7 +11,6 @@ import { mediaFileName } from '../../media/media-file-name.ts';
 import { nameOutside } from '../../media/name-outside.ts';
 import { saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
-import { showToast } from '../../ui/notices/toasts.ts';
 import { textFileOf } from './text-file-of.ts';
 
 /** Those of the cards that hold one, also inside of groups. */
@@ -64,8 +63,6 @@ export async function downloadCardFiles(
   if (!only) return;
   const entries = names.map((name, index) => ({ name, read: async () => contents[index]! }));
   const title = (group && titleOf(group)) || (group ? translate('分组') : names[0]!.replace(ENDING, ''));
-  const name = others.length === 0 ? names[0]! : `${title}.zip`;
-  saveFile(others.length === 0 ? only : await fileArchive(entries), name);
-  // A window of the application shows nothing of its downloads.
-  showToast(finding('project_exported', { name }), { tone: 'success' });
+  if (others.length === 0) saveFile(only, names[0]!);
+  else saveFile(await fileArchive(entries), `${title}.zip`);
 }

@@ -2,7 +2,7 @@
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failureOf, finding } from '../../../config/contracts/failure.ts';
+import { failureOf } from '../../../config/contracts/failure.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { translateHere } from '../../i18n/translate.ts';
@@ -10,7 +10,6 @@ import { mediaFileName } from '../../media/media-file-name.ts';
 import { saveStoredFile } from '../../media/name-outside.ts';
 import { mediaKindForNodeType } from '../../media/resources/media-kinds.ts';
 import { readProjectAssetBlob } from '../../media/resources/read-project-asset.ts';
-import { saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
 import { showAlert } from '../../ui/notices/alerts.ts';
@@ -73,18 +72,8 @@ export function saveNodeMedia(
       return;
     }
     const content = await readFileToSave(projectId, assetId, node.type);
-    tellSaved(await saveStoredFile(content, fileNameOf(node, content), projectId, assetId));
+    await saveStoredFile(content, fileNameOf(node, content), projectId, assetId);
   })();
-}
-
-export function saveAndTell(content: Blob, name: string): void {
-  saveFile(content, name);
-  tellSaved(name);
-}
-
-/** A window of the application shows nothing of its downloads. */
-function tellSaved(name: string): void {
-  showToast(finding('project_exported', { name }), { tone: 'success' });
 }
 
 export async function copyNodeImage(content: Blob): Promise<void> {

@@ -36,12 +36,12 @@ import { useCanvasSurface } from '../../canvas-view/surface/surface-context.ts';
 import { textFileOf } from '../../canvas-view/tools/text-file-of.ts';
 import { useAddToChat, useHasChat } from '../../chat/add-to-chat.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { saveFile } from '../../media/save-file.ts';
 import { isComposing } from '../../ui/surfaces/surface-stack.ts';
 import { renderNodeFrame } from '../frame/node-frame.tsx';
 import { useAutoNodeSize } from '../frame/use-auto-node-size.ts';
 import { useNodeEditing } from '../frame/use-node-editing.ts';
 import { useSettling } from '../frame/use-settling.ts';
-import { saveAndTell } from '../media/media-menu.ts';
 import { NodeActionBar } from '../toolbar/node-action-bar.tsx';
 import { NodeToolbarTools } from '../toolbar/node-toolbar-tools.tsx';
 import type { NodeToolbarTool } from '../toolbar/node-tools.ts';
@@ -137,7 +137,7 @@ export function TextNodeCard(props: NodeCardProps) {
   const download = () => {
     const { draft: text } = editor.state.getState();
     const file = textFileOf({ ...node, data: { ...node.data, text } }, title);
-    saveAndTell(file, file.name);
+    saveFile(file, file.name);
   };
   const tools: NodeToolbarTool[] = [
     { id: 'edit', label: '编辑', icon: PencilLine, disabled: isEditing },

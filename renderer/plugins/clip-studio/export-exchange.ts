@@ -29,7 +29,6 @@ import {
 import type { StoredWrite } from '../../model/canvas-editing.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
-import { showToast } from '../../ui/notices/toasts.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
 import { createQueue } from '../editing/queue.ts';
 
@@ -167,10 +166,7 @@ export function createExportExchange(host: ExportHost) {
       if (!file) return;
       const name = shownNodeTitle(file.label, 'video', translateHere);
       readProjectMedia(canvas.projectId, file.assetId)
-        .then((content) => {
-          saveFile(content, name);
-          showToast(finding('project_exported', { name }), { tone: 'success' });
-        })
+        .then((content) => saveFile(content, name))
         .catch(failed);
     },
   });

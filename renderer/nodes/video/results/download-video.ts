@@ -2,7 +2,7 @@
 
 import { shownNodeTitle } from '../../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure, failureOf, finding } from '../../../../config/contracts/failure.ts';
+import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import type { MediaTransformResult } from '../../../../config/contracts/media/media-transform.ts';
 import { dataOf, type NodeData } from '../../../../config/contracts/node-data/node-data.ts';
 import { mimeEssence } from '../../../../config/contracts/values/mime-essence.ts';
@@ -12,7 +12,6 @@ import { saveFile } from '../../../media/save-file.ts';
 import { textFileResource } from '../../../media/text-files/text-file.ts';
 import { readProjectMedia } from '../../../media/use-project-media-stream.ts';
 import { flushPersistenceScope, withExitGuard } from '../../../persistence/persistence-registry.ts';
-import { showToast } from '../../../ui/notices/toasts.ts';
 import { type SubtitleLink, subtitleLinkOf } from '../linked-subtitles.ts';
 
 export interface VideoDownload {
@@ -42,8 +41,6 @@ export async function downloadVideoSlot(download: VideoDownload): Promise<void> 
   const shown = (given = '') => given && shownNodeTitle(given, 'video', translateHere);
   const name = videoFileName({ clipTitle: shown(clipTitle), title: shown(title) }, film.type, round);
   saveFile(film, name);
-  // A window of the application shows nothing of its downloads.
-  showToast(finding('project_exported', { name }), { tone: 'success' });
 }
 
 /** The title may hold what no system allows in a name, and an ending that is not the film's. */

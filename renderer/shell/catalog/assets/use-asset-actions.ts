@@ -7,8 +7,9 @@ import { freeCopyLabel } from '../../../../config/contracts/values/copy-label.ts
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { tellDamaged } from '../../../canvas-view/assets/tell-import.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { saveStoredFile } from '../../../media/name-outside.ts';
+import { nameOutside } from '../../../media/name-outside.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
+import { handOut } from '../../../media/save-file.ts';
 import { readFileToSave } from '../../../media/use-project-media-stream.ts';
 import { damagedPictures, mediaSizes } from '../../../model/importing/media-sizes.ts';
 import { showToast } from '../../../ui/notices/toasts.ts';
@@ -221,7 +222,7 @@ export function useAssetActions(context: AssetActionsContext) {
           for (const asset of chosen) {
             const { assetId, kind } = asset;
             const content = await readFileToSave(projectId, assetId, kind);
-            await saveStoredFile(content, shownLabel(asset, t), projectId, assetId);
+            handOut(content, await nameOutside(shownLabel(asset, t), projectId, assetId));
           }
         } catch (error) {
           throw failure('asset_export_failed', { reason: failureOf(error) });
