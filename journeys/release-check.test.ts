@@ -52,6 +52,7 @@ test('every page is visited, and what is missing is named', async () => {
   assert.equal(report.rendererSurfaces.surfaces.length, 19);
   assert.equal(report.rendererInteraction.projectCreated, true);
   assert.equal(report.bridge.status, 'ready');
+  assert.equal(report.media.phonePhotos, 'shown');
   assert.deepEqual(report.missingFiles, []);
   assert.deepEqual(report.renderer.consoleErrors, []);
   assert.equal(existsSync(join(folder, 'Fabrio')), false, 'nothing is left among the user’s own');

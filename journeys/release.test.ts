@@ -114,7 +114,12 @@ test('the release finds all that it ought to bring', { skip: !isAllowed }, async
     QUILLION_AGENT_PORT: String(await freePort()),
   };
   const args = ['--release-smoke', `--user-data-dir=${profile}`];
-  const run = spawn(join(folder, 'release/Fabrio'), args, { env, stdio: 'inherit' });
+  const programs = HIDDEN.filter((path) => /\/ff(?:mpeg|probe)$/.test(path));
+  const start = `${HIDE} && exec "$PROGRAM" ${args.map((each) => `'${each}'`).join(' ')}`;
+  const run = spawn('unshare', ['-m', 'sh', '-c', start, 'sh', ...programs], {
+    env: { ...env, PROGRAM: join(folder, 'release/Fabrio') },
+    stdio: 'inherit',
+  });
   assert.deepEqual(await once(run, 'exit'), [0, null]);
   const report = JSON.parse(readFileSync(join(profile, 'release-smoke-report.json'), 'utf8'));
   assert.deepEqual(
@@ -122,6 +127,7 @@ test('the release finds all that it ought to bring', { skip: !isAllowed }, async
     [[], [], []],
   );
   assert.equal(report.media.ffprobe, join(folder, 'release/resources/ffmpeg/ffprobe'));
+  assert.equal(report.media.phonePhotos, 'shown');
   assert.equal(report.modelPolicy, 'models-are-the-users-own');
   assert.equal(report.rendererSurfaces.surfaces.length, 19);
 });

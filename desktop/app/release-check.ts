@@ -10,6 +10,7 @@ import { hostMediaTools } from '../media/host-media-tools.ts';
 import { type ReleaseSmokeOptions, runReleaseSmoke } from '../release/releaseSmoke.ts';
 import type { DesktopRuntime } from '../runtime/desktop-runtime.ts';
 import type { DesktopApplicationServices } from './application-services.ts';
+import { phonePhotoFault } from './phone-photo-check.ts';
 import { runRendererInteractionSmoke } from './rendererInteractionSmoke.ts';
 import { runRendererSurfaceSmoke } from './rendererSurfaceSmoke.ts';
 import { packagedRuntimePlans } from './runtime-status.ts';
@@ -45,6 +46,7 @@ export function checkRelease({
     missingFiles: () => APPLICATION_FILES.filter((name) => !existsSync(join(resourceRoot, name))),
     interact: runRendererInteractionSmoke,
     visit: runRendererSurfaceSmoke,
+    phonePhotoFault,
   });
 }
 

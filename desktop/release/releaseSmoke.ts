@@ -33,6 +33,8 @@ export interface ReleaseSmokeOptions {
   /** In the page: a project is created, and every page is visited. */
   interact(window: WorkspaceWindow): Promise<RendererInteractionProbe>;
   visit(window: WorkspaceWindow): Promise<RendererSurfaceProbe>;
+  /** Why a photo of a phone doesn't become a picture in the project; nothing where it does. */
+  phonePhotoFault(window: WorkspaceWindow, projectId: string): Promise<string | undefined>;
   fetchImpl?: typeof fetch;
 }
 
@@ -55,11 +57,13 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
     const status = objectOf(await answer.json());
     const providerAvailable = objectOf(status.providers)[textOf(status.defaultProvider)] === true;
     const rendererInteraction = await options.interact(window);
+    const phonePhotoFault = await options.phonePhotoFault(window, rendererInteraction.projectId!);
     const rendererSurfaces = await options.visit(window);
     const plans = options.plans().map(({ name, ready, missing }) => ({ name, ready, missing }));
     const media = {
       ffmpeg: options.resolveMediaBinary('ffmpeg'),
       ffprobe: options.resolveMediaBinary('ffprobe'),
+      phonePhotos: phonePhotoFault ?? 'shown',
     };
     const missingFiles = options.missingFiles();
     const isFault = ({ message }: { message: string }) => message !== WITHOUT_GRAPHICS_CARD;
@@ -98,7 +102,8 @@ export async function runReleaseSmoke(options: ReleaseSmokeOptions): Promise<obj
         renderer.consoleErrors.length === 0 &&
         rendererInteraction.projectCreated &&
         rendererSurfaces.surfaces.length >= LEAST_SURFACES &&
-        Boolean(media.ffmpeg && media.ffprobe),
+        Boolean(media.ffmpeg && media.ffprobe) &&
+        phonePhotoFault === undefined,
     };
     write(report);
     runtimeAuthority.release({ kind: 'agent-bridge' });
