@@ -29,6 +29,7 @@ import { openOwnValues } from '../../files/own-marks.ts';
 import { smallTextOf } from '../../files/path-facts.ts';
 import { contentOfPrograms, placeAmong } from '../../files/programs-among.ts';
 import { mimeFor } from '../../media/delivery/mime-for.ts';
+import { codeOfTools } from '../../workspace-access/allowed-code.ts';
 import {
   folderTime,
   isPluginVersion,
@@ -82,11 +83,13 @@ export function createPluginPackageRepository(
   const removedRoot = join(root, '.quillion/removed-plugins');
 
   /** One may be started from the project that is open: whatever lies there in any of them counts. */
-  function programOf(found: ParsedPluginPackage): readonly unknown[] {
+  function wordsOf(found: ParsedPluginPackage): string[] {
     const projects = optionalNames(projectsRoot).filter((name) => PROJECT_ID.test(name));
     const places = ['', ...projects.map((name) => join(projectsRoot, name))];
-    const words = new Set(places.flatMap((place) => programFilesOf(found, place)));
-    const content = contentOfPrograms(root, [...words], found.rootDirectory);
+    return [...new Set(places.flatMap((place) => programFilesOf(found, place)))];
+  }
+  function programOf(found: ParsedPluginPackage): readonly unknown[] {
+    const content = contentOfPrograms(root, wordsOf(found), found.rootDirectory);
     const placed = (word: string) => placeAmong(root, word);
     return [found.id, placed(found.command), found.args.map(placed), ...content];
   }
@@ -138,6 +141,7 @@ export function createPluginPackageRepository(
     if (!written) throw new Error('plugin_manifest_invalid');
     const program = programOf(written);
     ownPrograms.add(program);
+    for (const code of codeOfTools(root, wordsOf(written))) code.note();
     readingOf(written, program).forEach(ownReading.add);
     return written;
   }
