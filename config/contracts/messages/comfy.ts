@@ -188,12 +188,12 @@ export const COMFY_MESSAGES: MessageTable = {
     '“{node}” was not run: somebody else may have written its “{input}”, and you have not agreed to it.',
   ],
   comfy_nodes_from_phone: [
-    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过。请先在电脑上运行一次，之后手机也能使用。',
-    'Some of these nodes aren’t part of ComfyUI, and were never run on this computer. Run them once there: then they work from the phone, too.',
+    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过，或者没有在这个项目里运行过。请先在电脑上运行一次，之后手机也能使用。',
+    'Some of these nodes aren’t part of ComfyUI, and were never run on this computer, or not in this project. Run them once there: then they work from the phone, too.',
   ],
   comfy_nodes_by_agent: [
-    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过。请你自己运行这张卡片一次，之后 Agent 也能使用。',
-    'Some of these nodes aren’t part of ComfyUI, and were never run on this computer. Their user has to run this card once by hand: then agents can, too.',
+    '这里有不属于 ComfyUI 的节点，还没有在这台电脑上运行过，或者没有在这个项目里运行过。请你自己运行这张卡片一次，之后 Agent 也能使用。',
+    'Some of these nodes aren’t part of ComfyUI, and were never run on this computer, or not in this project. Their user has to run this card once by hand: then agents can, too.',
   ],
   comfy_nodes_to_read: [
     '这个工作流可能来自他人，并使用了不属于 ComfyUI 的节点。这些节点可以在这台电脑上运行程序、读写文件和发送内容。如果你信任它的来源，请运行。',
