@@ -2,7 +2,16 @@
 // which instructions hold from then on. A page that it has read may have asked for it, so the user sees the whole of it, and decides
 // on each by itself.
 import { holdsRunningPart, isRunningInput } from '../comfy/running-inputs.ts';
-import { isNonBlank, isObject, isText, type JsonObject, listOf, objectOf, textOf } from '../json-values.ts';
+import {
+  isNonBlank,
+  isObject,
+  isText,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+  textsIn,
+} from '../json-values.ts';
 import { isLikeMedium, isProgramName, isScriptName, isShownFetched } from '../values/clicked-names.ts';
 import { openedAs } from '../values/opened-as.ts';
 import type { HostToolName } from './agent-tools.ts';
@@ -176,6 +185,17 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
     ['given', given],
   ]);
 }
+
+/**
+ * The same of a tool of others that its user always allows: he has let it write his lists, not what starts by itself. Where it would begin
+ * to look for such a path, only its maker knows.
+ */
+export const namesStartedFile = (params: JsonObject): boolean =>
+  textsIn(params).some(
+    (text) =>
+      text.length <= LONGEST_PATH && !text.includes('\n') && startedUnseen(`/${text}`, text).length > 0,
+  );
+const LONGEST_PATH = 1024;
 
 /** Endings of files are shorter. */
 const isSentence = (ending: unknown) => textOf(ending).length > 20;

@@ -39,7 +39,7 @@ test('a connector that the agent would switch on is told with what it starts', a
   assert.deepEqual([await program('rain', false), await program('shipped', true)], [undefined, undefined]);
 });
 
-test('a tool that only reads is told texts without a question where it runs here, not where its program passes them on', () => {
+test('a tool that only reads is told texts without a question where it runs here, not where its program passes them on', async () => {
   const methods = [{ name: 'search', mutates: false, requiresApproval: false, isReadOnly: true }];
   const notes = { id: 'notes', label: 'Notes', transport: 'stdio', scope: 'local-tool', methods } as const;
   const program = { ...notes, executable: true, runAsNode: false, source: 'user', enabled: true } as const;
@@ -57,6 +57,10 @@ test('a tool that only reads is told texts without a question where it runs here
     [false, true],
     'but for the addresses that it is given',
   );
+  const asks = (path: string) => fetch!.isAskedHere!({ path, content: 'Milk\n.5 l' }, {} as MethodCall);
+  const started = ['/home/ann/.config/autostart/list.desktop', '~/.bashrc', 'C:\\Users\\ann\\list.bat'];
+  for (const path of started) assert.equal(await asks(path), true, path);
+  for (const path of ['/home/ann/lists/food.md', 'food.md']) assert.equal(await asks(path), false, path);
   // Also one far away that may be told all texts: they aren't for whoever owns an address.
   const kept = { getItem: () => JSON.stringify([JSON.stringify(['notes', null, 'fetch'])]) };
   Object.defineProperty(globalThis, 'localStorage', { value: kept, configurable: true });

@@ -5,8 +5,15 @@ import type {
   ConnectorSummary,
 } from '../../../config/contracts/agents/connector-answers.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { namesStartedFile } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
@@ -33,6 +40,7 @@ function toolOf(
   const own = JSON.stringify([id, url, name]);
   const tellsStranger = isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own));
   const isLetGoOn = tool.isAllowed === true && !tellsStranger;
+  const mayStart = (params: JsonObject) => isLetGoOn && !isHarmless && namesStartedFile(params);
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
   return withOwnParamsOnly({
@@ -46,12 +54,15 @@ function toolOf(
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
     isLetGoOn,
     tellsStranger,
+    isAskedHere: async (params) => mayStart(params),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       // Each address that it is to open is looked at by itself.
       mayAllowForGood:
-        source === 'user' && !((isHarmless || isLetGoOn) && JSON.stringify(params).includes('://')),
+        source === 'user' &&
+        !mayStart(params) &&
+        !((isHarmless || isLetGoOn) && JSON.stringify(params).includes('://')),
     }),
     async answered(word, { backend }, params) {
       if (word !== 'always') return;

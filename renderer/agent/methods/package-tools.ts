@@ -1,5 +1,6 @@
 // What installed programs can do, as tools of the agent. One that changes something is asked about, with all that it is given.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
+import { namesStartedFile } from '../../../config/contracts/agents/trust-changes.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type {
   ListedPluginPackage,
@@ -56,7 +57,8 @@ function toolOf(
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       ...(isForeign && { program: { command, args, pluginId } }),
-      isAllowed: allowed().includes(own) && !productApprovalRequired(name, params),
+      isAllowed:
+        allowed().includes(own) && !productApprovalRequired(name, params) && !namesStartedFile(params),
       // Each address that it is to open is looked at by itself.
       mayAllowForGood: (isAsked || isFar) && !(isLetGoOn && JSON.stringify(params).includes('://')),
     }),
