@@ -21,7 +21,7 @@ import {
   converterOf,
 } from '../nodes/audio/voice-change.ts';
 import { runImageToolAction } from '../nodes/image/run/run-image-tool.ts';
-import { saveImageToolRecipe } from '../nodes/image/run/save-recipe.ts';
+import { saveToolRecipe } from '../nodes/media/save-tool-recipe.ts';
 import { videoActionData } from '../nodes/video/tools/use-video-tool-action.ts';
 import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';
 import { createAgentDialogues } from './agent-dialogues.ts';
@@ -117,7 +117,7 @@ export function createAgentMedia(
       if (actionId.startsWith('video.')) {
         const result = await generate(nodeId, { ...node, data: videoActionData(node, actionId, settings) });
         const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
-        await saveImageToolRecipe(place, node, recipe, dataOf(node)).catch((reason) =>
+        await saveToolRecipe(place, node, recipe, dataOf(node)).catch((reason) =>
           console.warn('[agent] the settings of the tool are not kept', reason),
         );
         return result;

@@ -5,7 +5,7 @@ import type { CanvasDocument } from '../../../config/contracts/canvas-document.t
 import { thrown } from '../../../config/contracts/failure.ts';
 import { onNewest } from '../../../config/contracts/on-newest.ts';
 import { getLocalBackend, type LocalBackend } from '../../backend/local-backend.ts';
-import type { CanvasEditIntent } from '../canvas-editing.ts';
+import type { CanvasEditIntent, CanvasEditing } from '../canvas-editing.ts';
 
 export interface StoredPlace {
   readonly projectId: string;
@@ -14,6 +14,13 @@ export interface StoredPlace {
   /** Of the window's own canvas, which needs no telling of its own edits. */
   storing?<Answer extends object>(work: () => Promise<Answer>): Promise<Answer>;
 }
+
+/** To be taken when the run begins: the user may be on another canvas when it ends. */
+export const placeOf = ({ projectId, canvasId, storing }: CanvasEditing): StoredPlace => ({
+  projectId,
+  canvasId,
+  storing,
+});
 
 export interface StoredEdit {
   readonly document: CanvasDocument;

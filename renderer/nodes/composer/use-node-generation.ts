@@ -19,11 +19,11 @@ import { productPromptText, transcriptTextPatch } from '../../media-actions/inpu
 import { needsWords, nodeProductSelection } from '../../media-actions/products/product-selection.ts';
 import { isCancellation, wasBegun } from '../../media-generation/failures/generation-failures.ts';
 import { useMediaOperation } from '../../media-generation/operations/use-media-operation.ts';
+import { placeOf } from '../../model/saving/edit-stored-canvas.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
 import { redrawPicture } from '../image/run/run-image-tool.ts';
-import { placeOf } from '../image/run/save-recipe.ts';
 import { canFetchMissingFiles } from './missing-model-offer.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';

@@ -25,7 +25,7 @@ import {
   chosenActionSettings,
 } from '../../../media-actions/workflows/media-action-capability.ts';
 import type { StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
-import { saveImageToolRecipe } from './save-recipe.ts';
+import { saveToolRecipe } from '../../media/save-tool-recipe.ts';
 
 export interface ImageToolRun {
   node: CanvasNode;
@@ -76,7 +76,7 @@ export async function runImageToolAction(run: ImageToolRun): Promise<string> {
         imageActionProducts: { [actionId]: { route, selection } },
       }),
   };
-  await saveImageToolRecipe(place, node, recipe, dataOf(node));
+  await saveToolRecipe(place, node, recipe, dataOf(node));
   return '';
 }
 

@@ -3,10 +3,10 @@ import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts
 import { type Failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { type JsonObject, objectOf } from '../../../../config/contracts/json-values.ts';
 import { generationHere, useCanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
+import { placeOf } from '../../../model/saving/edit-stored-canvas.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { runImageToolAction } from './run-image-tool.ts';
-import { placeOf } from './save-recipe.ts';
 
 export interface ImageToolRunner {
   isRunning: boolean;

@@ -9,9 +9,10 @@ import { type CanvasCards, useCanvasCards } from '../../../canvas-view/cards/can
 import { repairModel } from '../../../media-actions/edits/action-product.ts';
 import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
 import { withoutForeignWords } from '../../../media-actions/registry/native-execution.ts';
-import { placeOf, saveImageToolRecipe } from '../../image/run/save-recipe.ts';
+import { placeOf } from '../../../model/saving/edit-stored-canvas.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
 import { videoSlotsOf } from '../../media/media-slots.ts';
+import { saveToolRecipe } from '../../media/save-tool-recipe.ts';
 
 export interface VideoToolAction {
   isRunning: boolean;
@@ -58,7 +59,7 @@ export async function runVideoToolAction(
   const atStart = dataOf(nodesById(editing.getDocument()).get(node.id));
   await onGenerateMedia(node.id, { ...node, data: videoActionData(node, actionId, settings) });
   const recipe = { editorSettings: settings, editorTool: undefined, editorRecipeActionId: actionId };
-  await saveImageToolRecipe(place, node, recipe, atStart);
+  await saveToolRecipe(place, node, recipe, atStart);
 }
 
 /** The node as the request sees it. */

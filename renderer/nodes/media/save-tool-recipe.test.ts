@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import type { JsonObject } from '../../../../config/contracts/json-values.ts';
-import type { CanvasCards } from '../../../canvas-view/cards/canvas-cards.ts';
-import type { StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
-import { runVideoToolAction } from '../../video/tools/use-video-tool-action.ts';
-import { saveImageToolRecipe } from './save-recipe.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import type { CanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
+import type { StoredPlace } from '../../model/saving/edit-stored-canvas.ts';
+import { runVideoToolAction } from '../video/tools/use-video-tool-action.ts';
+import { saveToolRecipe } from './save-tool-recipe.ts';
 
 /** What the node has once a tool that was run with the recipe has ended; nothing when it was left alone. */
 async function afterRun(stored: JsonObject, recipe: JsonObject, atStart: JsonObject) {
@@ -20,7 +20,7 @@ async function afterRun(stored: JsonObject, recipe: JsonObject, atStart: JsonObj
       },
     },
   } as unknown as StoredPlace;
-  await saveImageToolRecipe(place, { id: 'a', type: 'image' }, recipe, atStart);
+  await saveToolRecipe(place, { id: 'a', type: 'image' }, recipe, atStart);
   return data;
 }
 

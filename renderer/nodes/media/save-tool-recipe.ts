@@ -1,17 +1,16 @@
 // Keeps with a node what its last tool was run with.
-import { nodesById, withNode } from '../../../../config/canvas-model/document/document-index.ts';
-import { TOOL_SETTINGS_KEPT } from '../../../../config/contracts/audit-actions.ts';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { renamed, thrown } from '../../../../config/contracts/failure.ts';
-import { equalJson, withoutAbsent } from '../../../../config/contracts/json-values.ts';
+import { nodesById, withNode } from '../../../config/canvas-model/document/document-index.ts';
+import { TOOL_SETTINGS_KEPT } from '../../../config/contracts/audit-actions.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { renamed, thrown } from '../../../config/contracts/failure.ts';
+import { equalJson, withoutAbsent } from '../../../config/contracts/json-values.ts';
 import {
   dataOf,
   type NodeData,
   readNodeData,
   type Stored,
-} from '../../../../config/contracts/node-data/node-data.ts';
-import type { CanvasEditing } from '../../../model/canvas-editing.ts';
-import { editStoredCanvas, type StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
+} from '../../../config/contracts/node-data/node-data.ts';
+import { editStoredCanvas, type StoredPlace } from '../../model/saving/edit-stored-canvas.ts';
 
 /** Somebody has changed the settings since the run began, or has another tool open by now. */
 function isOvertaken(now: NodeData, recipe: NodeData, atStart: NodeData): boolean {
@@ -24,15 +23,8 @@ function isOvertaken(now: NodeData, recipe: NodeData, atStart: NodeData): boolea
   );
 }
 
-/** To be taken when the run begins: the user may be on another canvas when it ends. */
-export const placeOf = ({ projectId, canvasId, storing }: CanvasEditing): StoredPlace => ({
-  projectId,
-  canvasId,
-  storing,
-});
-
 /** Leaves alone what has overtaken the run: a card that was out of sight knows of none, and opens another tool. */
-export async function saveImageToolRecipe(
+export async function saveToolRecipe(
   place: StoredPlace,
   { id: nodeId, type }: Pick<CanvasNode, 'id' | 'type'>,
   recipe: Stored<NodeData>,
