@@ -2,7 +2,7 @@
 
 import { looksTheSame } from '../../../config/canvas-model/document/canvas-delta.ts';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
-import { requireDocument } from '../../../config/canvas-model/document/document-validator.ts';
+import { requireSoundDocument } from '../../../config/canvas-model/document/document-validator.ts';
 import { mediumOf } from '../../../config/canvas-model/document/work-notes.ts';
 import { collectProjectMediaReferences } from '../../../config/canvas-model/kinds/media-references.ts';
 import { steppedDocument } from '../../../config/canvas-model/merge/stepped-document.ts';
@@ -31,7 +31,7 @@ import {
   withFileContentVersions,
 } from './file-content-versions.ts';
 import { lostWork } from './lost-work.ts';
-import { requireSnapshot } from './snapshots.ts';
+import { readSnapshot, requireSnapshot } from './snapshots.ts';
 
 const MAX_STEPS = 100;
 const SOURCES = { undo: 'past', redo: 'future' } as const;
@@ -97,13 +97,15 @@ function requireHistory(history: CanvasHistory): CanvasHistory {
 
 export function readCanvasHistory(store: ProjectStore): CanvasHistory<CanvasDocument> {
   const { past, future } = readStoredHistory(store);
-  const documentOf = (entry: StoredHistoryEntry) => readStep(store, entry).document;
+  const near = readSnapshot(store)?.stored.document;
+  const documentOf = (entry: StoredHistoryEntry) => readStep(store, entry, near).document;
   return { past: past.map(documentOf), future: future.map(documentOf) };
 }
 
 /** The same without the steps that can't be read. */
 export function readableCanvasHistory(store: ProjectStore): CanvasHistory<HistoryStep> {
-  return readableSteps(store, (entry) => readStep(store, entry));
+  const near = readSnapshot(store)?.stored.document;
+  return readableSteps(store, (entry) => readStep(store, entry, near));
 }
 
 /** What `read` makes of each step, but for those whose files were lost or damaged. */
@@ -123,11 +125,12 @@ export function readableSteps<Step>(
   return { past: past.flatMap(readable), future: future.flatMap(readable) };
 }
 
-function readStep(store: ProjectStore, entry: StoredHistoryEntry): HistoryStep {
-  const { document, conflicts, original } = resolveEntry(store, entry);
+/** A hundred steps of a large canvas fit into memory only where they share what they have in common: nobody may change it. */
+function readStep(store: ProjectStore, entry: StoredHistoryEntry, near?: CanvasDocument): HistoryStep {
+  const { document, conflicts, original } = resolveEntry(store, entry, near);
   // A document that can't be migrated is shown as it is; the step to it is what refuses.
   const hydrated = conflicts.length > 0 ? original : document;
-  requireDocument(hydrated);
+  requireSoundDocument(hydrated);
   return { entry, document: withFileContentVersions(hydrated, pinnedVersions(entry)) };
 }
 

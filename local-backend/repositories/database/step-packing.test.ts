@@ -76,6 +76,11 @@ test('packed steps take a fraction of the room, and lead to exactly the earlier 
     'an archive holds them',
   );
 
+  // Else a hundred of a large canvas would fill the memory of whoever looks through all of them.
+  const [first] = readableCanvasHistory(store).past;
+  assert.deepEqual(first!.document, states[0]);
+  assert.equal(first!.document.nodes.filter((node, index) => node === shown(store).nodes[index]).length, 170);
+
   // Some are whole again, as those of an older version are.
   editOn(5);
   const again = openAgain(t, store);
