@@ -91,6 +91,13 @@ function cloudProviders(): MediaProvider[] {
 /** Where its users see what they have ordered. */
 export const accountPlaceOf = (id: string): string | undefined => accessOf(id).account;
 
+/** All that one account, and so one key, opens; this one first. */
+export function sameAccount(id: string): readonly string[] {
+  const place = accountPlaceOf(id);
+  const others = mediaProviderCatalog.filter((each) => each.id !== id && accountPlaceOf(each.id) === place);
+  return place ? [id, ...others.map((each) => each.id)] : [id];
+}
+
 interface ProviderAccess {
   baseUrl: string;
   credentialFields: readonly string[];

@@ -54,6 +54,35 @@ test('a key stays where it was entered for: another address takes one of its own
   assert.equal(settings.provider('runway').credentialFields?.token, 't');
 });
 
+test('one key opens all that its account offers, until a part has another one', (context) => {
+  const settings = open(context);
+  const keys = () => ['openai-image', 'openai-audio'].map((id) => settings.credential(id));
+  const relay = 'https://relay.test/v1';
+  settings.save({ providerId: 'openai-image', apiKey: 'k', baseUrl: relay });
+  const { configuredProviderIds, providerBaseUrls } = settings.publicState();
+  assert.deepEqual(configuredProviderIds, ['openai-audio', 'openai-image']);
+  assert.deepEqual(providerBaseUrls, { 'openai-audio': relay, 'openai-image': relay });
+  const { apiKey, baseUrl } = settings.provider('openai-audio');
+  assert.deepEqual([apiKey, baseUrl], ['k', relay]);
+  settings.save({ providerId: 'openai-audio', apiKey: 'newer', baseUrl: relay });
+  assert.deepEqual(keys(), ['newer', 'newer']);
+
+  const elsewhere = { providerId: 'openai-audio', baseUrl: 'https://voices.test' };
+  assert.throws(() => settings.save(elsewhere), { message: 'MEDIA_PROVIDER_KEY_ELSEWHERE' });
+  settings.save({ ...elsewhere, apiKey: 'v' });
+  assert.deepEqual(keys(), ['newer', 'v']);
+  assert.equal(settings.provider('openai-image').baseUrl, relay);
+  settings.save({ providerId: 'openai-audio', clearCredential: true });
+  assert.deepEqual(keys(), ['newer', 'newer']);
+  assert.equal(
+    settings.publicState().providerBaseUrls['openai-audio'],
+    relay,
+    'not where its own key was for',
+  );
+  settings.save({ providerId: 'openai-audio', clearCredential: true });
+  assert.deepEqual(settings.publicState().configuredProviderIds, []);
+});
+
 test('nothing is written when it can not be kept as it should', (context) => {
   const settings = open(context, false);
   const cases: [object, string][] = [

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { mediaProviderIn } from '../../../config/contracts/cloud-media/provider-catalog.ts';
+import { mediaProviderIn, sameAccount } from '../../../config/contracts/cloud-media/provider-catalog.ts';
 import type {
   MediaProviderCredentialSave,
   MediaProviderPublicState,
@@ -56,9 +56,13 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
 
   function publicState(): MediaProviderPublicState {
     const { credentials, baseUrls } = read();
+    const opened = new Set(Object.keys(credentials).flatMap(sameAccount));
+    const addresses = [...opened, ...Object.keys(baseUrls)]
+      .map((id) => [id, baseUrls[holderOf(id, credentials)]] as const)
+      .filter((entry): entry is [string, string] => Boolean(entry[1]));
     return {
-      configuredProviderIds: Object.keys(credentials).sort(),
-      providerBaseUrls: { ...baseUrls },
+      configuredProviderIds: [...opened].sort(),
+      providerBaseUrls: Object.fromEntries(addresses),
       storage: SECRET_STORAGE_TAG,
     };
   }
@@ -88,23 +92,27 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     const stored = read();
     const { credentials, baseUrls } = stored;
     const given = Object.hasOwn(payload, 'baseUrl') ? normalizeBaseUrl(payload.baseUrl) : undefined;
-    // A key belongs to the place that it was entered for.
-    const moves =
-      given !== undefined && placeOf(providerId, given) !== placeOf(providerId, baseUrls[providerId]);
+    const placeNow = (id: string) => placeOf(id, baseUrls[id]);
+    const movesFrom = (id: string) => given !== undefined && placeOf(id, given) !== placeNow(id);
+    const isNew = Boolean(apiKey || Object.keys(fields).length);
+    const holder = holderOf(providerId, credentials);
+    // A key belongs to the place that it was entered for: one for another place leaves that of the account as it is.
+    const owner = isNew && movesFrom(holder) ? providerId : holder;
     if (payload.clearCredential === true) {
-      delete credentials[providerId];
-    } else if (apiKey || Object.keys(fields).length) {
+      const place = placeNow(holder);
+      for (const id of sameAccount(providerId)) if (placeNow(id) === place) delete credentials[id];
+    } else if (isNew) {
       requireStorage();
-      const earlier = moves ? {} : earlierBundle(providerId, stored, apiKey);
+      const earlier = movesFrom(owner) ? {} : earlierBundle(owner, stored, apiKey);
       const bundle = { ...earlier, ...(apiKey && { apiKey }), ...fields };
-      credentials[providerId] = secrets.encrypt(JSON.stringify(bundle)).toString('base64');
-    } else if (!Object.hasOwn(credentials, providerId)) {
+      credentials[owner] = secrets.encrypt(JSON.stringify(bundle)).toString('base64');
+    } else if (!Object.hasOwn(credentials, owner)) {
       throw new Error('MEDIA_PROVIDER_CREDENTIAL_REQUIRED');
-    } else if (moves) {
+    } else if (movesFrom(owner)) {
       throw new Error('MEDIA_PROVIDER_KEY_ELSEWHERE');
     }
-    if (given) baseUrls[providerId] = given;
-    else if (given === '') delete baseUrls[providerId];
+    if (given) baseUrls[owner] = given;
+    else if (given === '') delete baseUrls[owner];
     write(stored);
     return publicState();
   }
@@ -122,10 +130,11 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
   function provider(given: unknown): MediaProviderProfile {
     const providerId = providerIdFrom(String(given ?? ''));
     const stored = read();
-    const bundle = bundleOf(providerId, stored);
+    const holder = holderOf(providerId, stored.credentials);
+    const bundle = bundleOf(holder, stored);
     return {
       providerId,
-      baseUrl: (Object.hasOwn(stored.baseUrls, providerId) && stored.baseUrls[providerId]) || '',
+      baseUrl: (Object.hasOwn(stored.baseUrls, holder) && stored.baseUrls[holder]) || '',
       apiKey: bundle.apiKey ?? bundle.accessKey ?? '',
       ...(Object.keys(bundle).some((name) => name !== 'apiKey') && { credentialFields: bundle }),
     };
@@ -143,6 +152,10 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     provider,
   });
 }
+
+/** Whoever gave his key for pictures isn't asked for it again for voices. */
+const holderOf = (providerId: string, credentials: StoredCredentials['credentials']): string =>
+  sameAccount(providerId).find((id) => Object.hasOwn(credentials, id)) ?? providerId;
 
 const placeOf = (providerId: string, baseUrl: string | undefined): string =>
   originOf(baseUrl || mediaProviderIn(providerId)?.defaultBaseUrl);
