@@ -36,6 +36,9 @@ test('what a filled card makes is called by its new words, and never as another 
   assert.equal(nameOfFurtherResult(edited, [edited, second]), 'hill 3');
   const photo = { ...edited, data: { ...edited.data, title: 'IMG_2031.jpg' } };
   assert.equal(nameOfFurtherResult(photo, [photo]), 'IMG_2031 2');
+  const [again, chapter] = ['IMG_2031 2', 'Chapter 2'].map((title) => ({ ...edited, data: { title } }));
+  assert.equal(nameOfFurtherResult(again!, [photo, again!], true), 'IMG_2031 3');
+  assert.equal(nameOfFurtherResult(chapter!, [photo, chapter!], true), 'Chapter 2 2');
   assert.equal(
     nameOfFurtherResult(hill, [hill], true),
     'hill 2',

@@ -38,11 +38,16 @@ export function nameOfFurtherResult(
   const name = (isEdit ? '' : wordsOf(source)) || nameOfResult(source);
   if (!name) return '';
   const taken = new Set(nodes.map((node) => dataOf(node).title));
-  const stem = mediaKind({ name }) === 'file' ? name : name.replace(/\.\w+$/, '');
+  const stem = stemOf(name);
+  const first = /^(.+) \d+$/.exec(stem)?.[1];
+  // What is made from "hill 2" is one more hill.
+  const counted = first && nodes.some((node) => stemOf(dataOf(node).title ?? '') === first) ? first : stem;
   let free = name;
-  for (let count = 2; taken.has(free); count += 1) free = `${stem} ${count}`;
+  for (let count = 2; taken.has(free); count += 1) free = `${counted} ${count}`;
   return free;
 }
+
+const stemOf = (name: string): string => (mediaKind({ name }) === 'file' ? name : name.replace(/\.\w+$/, ''));
 
 function wordsOf(source: Pick<CanvasNode, 'data'>): string {
   const { prompt = '', text = '' } = dataOf(source);
