@@ -19,7 +19,8 @@ test('what is only called a program is none outside, and a program of its user s
     ['Holidays.appinstaller', 'asset_1.txt', 'Holidays.appinstaller.txt'],
     ['Sketch.md', 'asset_1.txt', 'Sketch.md'],
     ['scene.blend', 'asset_1.blend', 'scene.blend'],
-    ['Notes 1.2', 'asset_1.txt', 'Notes 1.2'],
+    ['Notes 1.2', 'asset_1.txt', 'Notes 1.2.txt'],
+    ['Photo 1\u202Egpj.js', 'asset_1.js', 'Photo 1\u202Egpj.js.txt'],
   ];
   for (const [name, kept, outside] of cases) {
     artifactPath = `/projects/one/assets/${kept}`;

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { resolveObjectURL } from 'node:buffer';
 import { test } from 'node:test';
 import { finding } from '../../config/contracts/failure.ts';
 import { pageToasts } from '../ui/notices/toasts.ts';
@@ -12,4 +13,7 @@ test('a picture is saved with an ending, whatever dots its title has, and its us
   assert.equal(link.download, '镜头 1.2.png');
   const text = pageToasts.list()[0]?.text;
   assert.deepEqual(text, finding('project_exported', { name: '镜头 1.2.png' }));
+  // By this type the browser would call it a script.
+  saveFile(new Blob(['x'], { type: 'text/javascript' }), 'Photos of Rome');
+  assert.equal(resolveObjectURL(link.href)?.type, 'application/octet-stream');
 });

@@ -13,7 +13,8 @@ export function saveFile(content: Blob, name: string): void {
 /** For whoever has more to tell. Answers what the file is called there. */
 export function handOut(content: Blob, name: string): string {
   const link = document.createElement('a');
-  link.href = URL.createObjectURL(content);
+  // By any other type the browser would choose an ending for a name without one, and whoever has made the project says the type.
+  link.href = URL.createObjectURL(new Blob([content], { type: 'application/octet-stream' }));
   link.download = mediaFileName(name, content.type);
   link.click();
   setTimeout(() => URL.revokeObjectURL(link.href), RELEASE_AFTER_MS);

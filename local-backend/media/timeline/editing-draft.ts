@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
+import { isClicked, nameByFile } from '../../../config/contracts/values/clicked-names.ts';
 import { withSlashes } from '../../files/with-slashes.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import {
@@ -192,13 +193,15 @@ function mediaOf(
   const used = new Map(mediaItemsOf(items).map((item) => [item.media!.id, item]));
   return [...used.values()].map((item) => {
     const media = item.media!;
-    const fileName = uniqueName(safeName(media.name || media.id), taken);
+    const source = pathOfAsset(assetPaths, assetIdOf(item));
+    const name = safeName(media.name || media.id);
+    const fileName = uniqueName(isClicked(name) ? nameByFile(name, source) : name, taken);
     return {
       media,
       materialId: uid(),
       fileName,
       path: `${folder}Resources/${fileName}`,
-      source: pathOfAsset(assetPaths, assetIdOf(item)),
+      source,
       duration: micros(finite(media.duration) || duration),
     };
   });

@@ -36,7 +36,7 @@ test('nothing of an archive from somebody runs at a double click, and what its u
   );
   writeFileSync(archivePath, JSON.stringify(archive));
   await manager.restoreArchive(archivePath, 'theirs');
-  assert.deepEqual(endings('theirs'), ['.bat.txt', 'Photo.jpg.js.txt', 'desktop.ini.txt', 'page.js']);
+  assert.deepEqual(endings('theirs'), ['.bat.txt', 'Photo.jpg.js.txt', 'desktop.ini.txt', 'page.js.txt']);
   const assets = (await manager.listAssets('theirs')) as unknown as ProjectAsset[];
   const paths = assets.map(({ artifactPath }) => String(artifactPath));
   assert.equal(paths.length, 1);

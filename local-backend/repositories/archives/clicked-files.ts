@@ -3,24 +3,13 @@
 import { existsSync, renameSync } from 'node:fs';
 import { join } from 'node:path';
 import { textOf } from '../../../config/contracts/json-values.ts';
-import {
-  isLikeMedium,
-  isProgramName,
-  isScriptName,
-  isShownFetched,
-} from '../../../config/contracts/values/clicked-names.ts';
+import { isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
 import { writeFlushedFileSync } from '../../files/atomic-file.ts';
 import { DATABASE_NAME, openProjectDatabase } from '../database/database-image.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
 import { isWrittenHere } from '../projects/own-signature.ts';
 import { readImage } from '../relocation/project-images.ts';
 import type { ArchiveEntry } from './archive-reader.ts';
-
-/** Behind any other ending such a file is only read. */
-const READ = '.txt';
-
-const isClicked = (path: string): boolean =>
-  isProgramName(path) || isShownFetched(path) || (isScriptName(path) && isLikeMedium(path));
 
 /**
  * What the project's user has brought himself stays as it is. `directory` holds the unpacked project, which will lie in `target`.
