@@ -150,8 +150,10 @@ function requireTarget(target: ProjectStore, request: CanvasCopyRequest): void {
 
 /** Without the steps whose earlier texts are lost: nobody can take these. */
 function readHistory(view: ProjectStore): History {
+  // They share what they have in common: a hundred steps of a large canvas would hardly fit into memory.
+  const near = requireSnapshot(view).stored.document;
   const { past, future } = readableSteps(view, (entry) => ({
-    document: view.payloadFiles.resolve(entry) as CanvasDocument,
+    document: view.documents.readNear(JSON.stringify(entry), near),
     versions: ('filePayload' in entry && (entry.fileContentVersions as FileContentVersion[])) || [],
     marks: marksOfStep(entry),
   }));
