@@ -332,6 +332,7 @@ export const ASSET_ROUTES = {
   upload: serverOperation({
     route: 'POST /api/upload?view',
     service: 'fileService.upload',
+    tellsPhones: true,
     answer: answers<StagedUpload | UploadCommitAnswer>(),
   }),
   uploadCommit: serverOperation({

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { extname, join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createProjectFileStorage } from '../../files/project-file-storage.ts';
@@ -106,6 +106,27 @@ test('an upload on an outdated canvas says so, even while its file is held by an
   };
   const answer = await files.upload(request);
   assert.deepEqual([answer.ok, 'error' in answer && answer.error], [false, 'revision_conflict']);
+});
+
+test('what a phone has sent never lies among the pictures as a program', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-phone-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const { repository, files, expectedRevision } = await openProject(t, root);
+  const endings: string[] = [];
+  for (const [name, fromPhone] of [
+    ['Rome.exe', true],
+    ['Rome.library-ms', true],
+    ['notes.md', true],
+    ['Rome.exe', false],
+  ] as const) {
+    const assetId = `asset:${endings.length}`;
+    const dataBase64 = Buffer.from(`${name} ${fromPhone}`).toString('base64');
+    const item = { name, label: name, kind: 'file', nodeId: `n${endings.length}`, assetId, dataBase64 };
+    const request = { projectId, canvasId: projectId, expectedRevision: await expectedRevision(), item };
+    assert.ok((await files.upload({ ...request, view: 'node-attachment', fromPhone })).ok);
+    endings.push(extname(String((await repository.getAsset(projectId, assetId))?.artifactPath)));
+  }
+  assert.deepEqual(endings, ['.txt', '.txt', '.md', '.exe']);
 });
 
 test('a picture that was deleted leaves its file to another one of the same content', async (t) => {

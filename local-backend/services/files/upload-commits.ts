@@ -31,6 +31,7 @@ import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { type Of, required } from '../../../config/contracts/schema.ts';
+import { isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
@@ -61,7 +62,9 @@ export function createUploadCommits(context: FileServiceContext) {
   const receipts = new Map<string, StoredReceipt>();
 
   async function upload(request: unknown): Promise<StagedUpload> {
-    const { name, mimeType, dataBase64, ...payload } = requirePayload(request);
+    const { name: given, mimeType, dataBase64, fromPhone, ...payload } = requirePayload(request);
+    // A lost phone would leave a program among the project's pictures.
+    const name = fromPhone === true && isClicked(String(given)) ? given + READ : given;
     const projectId = projectIdFrom(payload);
     await repository.openProject(projectId);
     const staged = storage.stage(projectId, String(name ?? ''), bytesFromBase64(dataBase64));
@@ -238,7 +241,7 @@ export function createUploadCommits(context: FileServiceContext) {
   /** One file into one node, in one call. */
   async function uploadToNode(request: JsonObject, view: string): Promise<UploadCommitAnswer> {
     const item = objectOf(request.item);
-    const { projectId, canvasId, expectedRevision } = request;
+    const { projectId, canvasId, expectedRevision, fromPhone } = request;
     const isAttachment = view === 'node-attachment';
     const isModel = /\.(?:glb|gltf)$/i.test(String(item.name));
     const isValid =
@@ -250,7 +253,8 @@ export function createUploadCommits(context: FileServiceContext) {
     if (!isValid) throw new Error('EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID');
     const operationId = randomUUID();
     const { dataBase64, ...fields } = item;
-    const staged = await upload({ projectId, name: item.name, mimeType: item.mimeType, dataBase64 });
+    const { name, mimeType } = item;
+    const staged = await upload({ projectId, name, mimeType, dataBase64, fromPhone });
     const place = isAttachment ? { attachOnly: true } : { replaceEmptyNode: true };
     const entry = {
       ...fields,
