@@ -14,11 +14,14 @@ import { until } from './until.ts';
 
 const media = createTestMedia({ after });
 
-/** A service that makes the same picture of everything, and the application of somebody who has a key of it. */
+/** A service that makes the same picture and the same sound of everything, and the application of somebody who has a key of it. */
 async function openSetup(context: TestContext) {
+  const spoken = media.make('spoken.mp3', '-f', 'lavfi', '-i', 'sine=d=1');
   const picture = readFileSync(media.picture('first.png', 'color=orange:s=320x200')).toString('base64');
-  const service = await openTestProvider(context, (_, response) =>
-    answerJson(response, { data: [{ b64_json: picture }] }),
+  const service = await openTestProvider(context, ({ url }, response) =>
+    url.endsWith('/speech')
+      ? response.writeHead(200, { 'content-type': 'audio/mpeg' }).end(readFileSync(spoken))
+      : answerJson(response, { data: [{ b64_json: picture }] }),
   );
   const setup = await openApplicationSetup();
   context.after(() => setup.close());
@@ -198,4 +201,30 @@ test('a service paints what is around a photo, and nothing of the photo itself',
     [78, 300],
   ] as const)
     assert.deepEqual(after.at(x, y), painted, `${x} ${y}`);
+});
+
+test('the key for pictures lets a story be told, and its second page has the voice of the first', async (context) => {
+  const { baseUrl, seen, page, press } = await openSetup(context);
+  await press(action('canvas.start.image'));
+  await addService(page, baseUrl);
+  const tell = async (words: string) => {
+    await press(action('canvas.add-node-menu'));
+    await press('[role="menuitem"] ::-p-text(Sound)');
+    await page.waitForSelector(`${action('canvas.audio-node.prompt')}:focus`);
+    await page.keyboard.type(words);
+  };
+  const voiceOf = async (words: string) => {
+    await press(`${action('canvas.audio-node.generate')}:enabled`);
+    const order = await until(() => seen.find(({ body }) => body.includes(words)), words);
+    await page.waitForSelector(`.node-card-title ::-p-text(${words})`);
+    return JSON.parse(order!.body).voice;
+  };
+  await tell('Once there was a fox.');
+  await press(action('canvas.audio-node.first-model'));
+  await press('[role="menu"] ::-p-text(gpt-4o-mini-tts)');
+  await press(action('canvas.audio-node.voice-picker'));
+  await press('[role="dialog"] ::-p-text(coral)');
+  assert.equal(await voiceOf('Once there was a fox.'), 'coral');
+  await tell('He met an owl.');
+  assert.equal(await voiceOf('He met an owl.'), 'coral');
 });

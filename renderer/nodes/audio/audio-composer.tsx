@@ -20,6 +20,7 @@ import {
 import { useModelMediaCapabilities } from '../../model-routes/capabilities/use-model-media-capabilities.ts';
 import { supportsLocalVoiceSynthesis } from '../../model-routes/node-parameters/voice-synthesis.ts';
 import { Button } from '../../ui/controls/button.tsx';
+import { rememberVoice, usualVoice } from '../../voices/usual-voice.ts';
 import { isVoiceWeight, type VoiceCatalogView } from '../../voices/voice-catalog-view.ts';
 import { audioVoiceSelectionProblem, nativeVoiceProblem } from '../../voices/voice-problems.ts';
 import type { VoiceReferenceSource } from '../../voices/voice-reference-source.ts';
@@ -69,9 +70,9 @@ type ModelParts = Partial<MediaComposerProps> & Pick<MediaComposerProps, 'prompt
  * What a sound is made from: words or a description, a voice, and what else the model lets one set. What the model can
  * do is often known late: the field in which somebody writes by then stays the same one.
  */
-export function AudioComposer(props: AudioComposerProps) {
-  const { modelId, data, connectedInputs } = props;
-  const option = props.modelOptions.find(({ id }) => id === modelId);
+export function AudioComposer(given: AudioComposerProps) {
+  const { modelId, data, connectedInputs } = given;
+  const option = given.modelOptions.find(({ id }) => id === modelId);
   const isVoiceModel = !option?.workflowApi && !option?.product;
   const voices = useAudioVoiceCatalog(
     isVoiceModel ? modelId : '',
@@ -84,6 +85,7 @@ export function AudioComposer(props: AudioComposerProps) {
     referenceCount: connectedInputs?.references.length,
   });
   const prepared = useRef('');
+  const props = withUsualVoice(given, voices.catalog);
   const parts = (): ModelParts => {
     if (isPlain || !option) return plainParts({ ...props, option, capabilities, catalog: voices.catalog });
     if (option.workflowApi) return workflowParts({ ...props, option });
@@ -91,6 +93,26 @@ export function AudioComposer(props: AudioComposerProps) {
     return speechParts({ ...props, option, voices, prepared });
   };
   return <MediaComposer {...props} kind="audio" {...parts()} />;
+}
+
+/** The card gets it once it speaks with it. */
+function withUsualVoice(props: AudioComposerProps, catalog: VoiceCatalogView): AudioComposerProps {
+  const { modelId, data, onUpdate, onSend } = props;
+  const speakerVoice = usualVoice(data, catalog, props.connectedInputs);
+  return {
+    ...props,
+    onUpdate(patch) {
+      rememberVoice(modelId, patch);
+      onUpdate(patch);
+    },
+    ...(speakerVoice !== undefined && {
+      data: { ...data, speakerVoice },
+      onSend() {
+        onUpdate({ speakerVoice });
+        onSend();
+      },
+    }),
+  };
 }
 
 type OfOption = AudioComposerProps & { option: GenerationModelOption };
