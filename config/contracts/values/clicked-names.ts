@@ -36,3 +36,7 @@ export function nameByFile(name: string, keptPath: string): string {
   const [ending = isClicked(name) ? READ : ''] = ENDING.exec(keptPath) ?? [];
   return name.toLowerCase().endsWith(ending.toLowerCase()) ? name : name + ending;
 }
+
+/** Of a name that goes with its file to another place. */
+export const calmName = (name: string, keptPath: string): string =>
+  isClicked(name) ? nameByFile(name, keptPath) : name;

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { isClicked, nameByFile } from '../../../config/contracts/values/clicked-names.ts';
+import { calmName } from '../../../config/contracts/values/clicked-names.ts';
 import { withSlashes } from '../../files/with-slashes.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import {
@@ -194,8 +194,7 @@ function mediaOf(
   return [...used.values()].map((item) => {
     const media = item.media!;
     const source = pathOfAsset(assetPaths, assetIdOf(item));
-    const name = safeName(media.name || media.id);
-    const fileName = uniqueName(isClicked(name) ? nameByFile(name, source) : name, taken);
+    const fileName = uniqueName(calmName(safeName(media.name || media.id), source), taken);
     return {
       media,
       materialId: uid(),

@@ -233,6 +233,37 @@ test('a subject that is copied into another project stays one, with its cover', 
   });
 });
 
+test('a text that somebody has called a program is none in the project to which it is copied', async () => {
+  const imported: { file: File }[] = [];
+  const authority = testBackend({
+    runtimeKind: 'web-local-backend',
+    projectNoteCardsOf: async () => ({ ok: true }),
+    ...atRevision(4),
+    projectReadWebFile: async () => new Blob(['x'], { type: 'text/plain' }),
+    projectReadModels: async ({ projectId }: { projectId: string }) => {
+      const artifactPath = '/projects/here/assets/asset_1.txt';
+      const assets = { 'asset:ada': { artifactPath }, 'asset:more': { artifactPath, label: 'Photos.url' } };
+      return { assets: projectId === 'here' ? assets : {} };
+    },
+    projectImportWebFiles: async ({ items }: { items: typeof imported }) => {
+      imported.push(...items);
+      return { ok: true, placements: [{ assetId: `asset:copy${imported.length}` }] };
+    },
+    projectAssetUpdateMetadata: async () => ({ ok: true }),
+  });
+  await copyAssetAcrossProjects({
+    authority,
+    sourceProjectId: 'here',
+    targetProjectId: 'there',
+    label: 'Ada.bat',
+    asset: { assetId: 'asset:ada', kind: 'file', classification: 'character', attachments: ['asset:more'] },
+  });
+  assert.deepEqual(
+    imported.map(({ file }) => file.name),
+    ['Ada.bat.txt', 'Photos.url.txt'],
+  );
+});
+
 test('a text file is copied with what was written in it just before', async () => {
   let stored = 'old';
   const unregister = registerPersistenceParticipant({

@@ -3,6 +3,7 @@ import { isTheirs } from '../../../config/canvas-model/document/words-of-others.
 import { type JsonObject, objectOf, pick, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { isByAgent, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { calmName } from '../../../config/contracts/values/clicked-names.ts';
 import { comparableLabel, freeCopyLabel } from '../../../config/contracts/values/copy-label.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { newestRevision } from '../../backend/on-newest-revision.ts';
@@ -89,7 +90,8 @@ async function copyFile(copy: AssetCopy): Promise<AssetCopyAnswer> {
   await authority.projectNoteCardsOf({ projectId: targetProjectId, sourceProjectId });
   const type = blob.type || asset.mimeType || 'application/octet-stream';
   // The upload is called after its file, and tells by its ending what it is.
-  const called = (name: string) => new File([blob], mediaFileName(name, type), { type });
+  const called = (name: string) =>
+    new File([blob], calmName(mediaFileName(name, type), textOf(source.artifactPath)), { type });
   if (existingAssetId !== undefined && conflictStrategy === 'overwrite') {
     return overwrite(authority, {
       projectId: targetProjectId,

@@ -2,6 +2,7 @@
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { calmName } from '../../../config/contracts/values/clicked-names.ts';
 import { newestRevision } from '../../backend/on-newest-revision.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { filesAt, sendFiles } from '../importing/imported-files.ts';
@@ -55,7 +56,9 @@ async function copyAttachments(copy: SubjectCopy): Promise<string[]> {
     const blob = await authority.projectReadWebFile({ projectId: sourceProjectId, assetKey });
     const type = blob.type || asset.mimeType || 'application/octet-stream';
     const label = textOf(asset.label) || assetKey;
-    const [item] = filesAt([new File([blob], mediaFileName(label, type), { type })], { x: 0, y: 0 });
+    // The file is kept there by the ending of this name.
+    const name = calmName(mediaFileName(label, type), textOf(asset.artifactPath));
+    const [item] = filesAt([new File([blob], name, { type })], { x: 0, y: 0 });
     const basis = {
       projectId: targetProjectId,
       expectedRevision: await newestRevision(authority, targetProjectId),
