@@ -10,6 +10,7 @@ import {
 } from '../../../../config/contracts/agents/skill-catalog.ts';
 import { objectOf, textOf } from '../../../../config/contracts/json-values.ts';
 import { catalogName, catalogRelativePath } from '../../../../config/contracts/values/catalog-names.ts';
+import { isShownFetched, READ } from '../../../../config/contracts/values/clicked-names.ts';
 import { renameWithSharingRetry } from '../../../files/atomic-file.ts';
 import { inside, parseFrontmatter } from '../../../files/catalog-files.ts';
 import { isProcessAlive, processStartedAt } from '../../../processes/process-alive.ts';
@@ -34,7 +35,9 @@ export function checkedPackage(payload: SkillPackage): CheckedPackage {
   const taken = new Set<string>();
   let total = 0;
   for (const { path: givenPath, dataBase64 } of given.map(objectOf)) {
-    const path = catalogRelativePath(givenPath);
+    const called = catalogRelativePath(givenPath);
+    // Scripts belong to some skills; nobody's skill needs what Windows follows to a server once its folder is shown.
+    const path = isShownFetched(called) ? called + READ : called;
     const bytes = Buffer.from(textOf(dataBase64), 'base64');
     const place = path.toLowerCase();
     if (taken.has(place) || bytes.length > SKILL_PACKAGE_LIMITS.fileBytes) throw invalid();
