@@ -20,12 +20,13 @@ const FORMATS: readonly { value: ClipExportFormat; label: string; note: string }
   { value: 'jianying', label: '剪映草稿', note: '在剪映里继续' },
   { value: 'capcut', label: 'CapCut 草稿', note: '在 CapCut 里继续' },
 ];
-/** Of the longer side. */
+/** Of the shorter side; a film that is wider than usual is no longer than one of the usual shape. */
 const SIDES = [
-  { value: 3840, label: '4K' },
-  { value: 1920, label: '1080p' },
-  { value: 1280, label: '720p' },
+  { value: 2160, label: '4K' },
+  { value: 1080, label: '1080p' },
+  { value: 720, label: '720p' },
 ];
+const WIDEST = 16 / 9;
 
 export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => void }) {
   const studio = useStudio();
@@ -33,7 +34,7 @@ export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => 
   const t = useTranslate();
   const running = useStore(exporting);
   const [format, setFormat] = useState<ClipExportFormat>('mp4');
-  const [side, setSide] = useState<number>(1920);
+  const [side, setSide] = useState<number>(1080);
   const isRunning = running !== null && !running.end;
   const close = () => {
     if (!isRunning) exporting.setState(null, true);
@@ -41,7 +42,7 @@ export function ExportDialog({ open, onClose }: { open: boolean; onClose: () => 
   };
   const begin = () => {
     const { width, height } = editor.frame();
-    const by = side / Math.max(width, height);
+    const by = Math.min(side / Math.min(width, height), (side * WIDEST) / Math.max(width, height));
     const even = (length: number) => 2 * Math.round((length * by) / 2);
     studio.export({ format, width: even(width), height: even(height), fps: editor.frameRate() });
   };
