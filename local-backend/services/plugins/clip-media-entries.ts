@@ -17,6 +17,8 @@ import {
   validPluginClipTrim,
 } from '../../../config/contracts/media/plugin-clip-trim.ts';
 import type { SubtitleCue } from '../../../config/contracts/media/subtitle-codec.ts';
+import type { FrameSize } from '../../../config/contracts/plugins/clip-project/editor-records.ts';
+import { sizeOfAsset } from '../../../config/contracts/plugins/clip-project/export-size.ts';
 import { isPresentAsset, type ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import { isOfOneMicrophone } from '../../media/inspection/one-microphone.ts';
@@ -40,6 +42,7 @@ export interface ClipMediaEntry {
   readonly isMusic?: boolean;
   /** What a story writes over the shot. */
   readonly subtitle?: string;
+  readonly size?: FrameSize;
 }
 
 export interface ProjectAssets {
@@ -105,6 +108,7 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
   // A shot is called the same everywhere, whatever its file is called.
+  const size = asset && sizeOfAsset(asset);
   const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {
     sourceNodeId: node.id,
@@ -114,6 +118,7 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
     path: textOf(asset?.artifactPath) || (medium?.path ?? ''),
     name: names.find(isNonEmptyText) ?? `${kind}-${node.id}`,
     duration,
+    ...(size && { size }),
   };
 }
 

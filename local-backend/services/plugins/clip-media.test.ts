@@ -92,6 +92,30 @@ test('shots, lines and music make a film at once, and what is already in it isn�
   }
 });
 
+test('a new film has the shape of its pictures, unless one of them is wide', () => {
+  const [tall, square, wide] = [
+    { width: 1200, height: 1600 },
+    { width: 1024, height: 1024 },
+    { width: 1600, height: 1200 },
+  ];
+  const cases: [sizes: (typeof tall | undefined)[], frame: string][] = [
+    [[tall, tall], '1080 × 1920'],
+    [[square, square], '1080 × 1080'],
+    [[tall, square], '1080 × 1080'],
+    [[tall, wide], '1920 × 1080'],
+    [[square, undefined], '1920 × 1080'],
+    [[], '1920 × 1080'],
+  ];
+  for (const [sizes, frame] of cases) {
+    const pictures = sizes.map((size, index) => entry(`photo-${index}`, 'image', 5, size && { size }));
+    const entries = [...pictures, entry('line', 'audio', 2)];
+    const { document } = attachClipMedia(canvas(cut(defaultClipState())), { id: 'cut' }, entries);
+    const project = brevloProjectFromState(clipStateOf(document.nodes.at(-1)!), 'cut');
+    const { width, height } = objectOf(project.settings);
+    assert.equal(`${width} × ${height}`, frame);
+  }
+});
+
 test('music makes room for who speaks, and fades out with him, also behind the last picture', () => {
   const empty = defaultClipState();
   const opened = clipStateFromBrevloProject(brevloProjectFromState(empty, 'cut'), empty);

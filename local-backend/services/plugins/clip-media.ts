@@ -180,7 +180,7 @@ function openState(stored: JsonObject): DezuDezuruTimeline {
 }
 
 function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject {
-  const { assetId, name, path, kind, duration, subtitleSnapshot, sourceNodeId } = entry;
+  const { assetId, name, path, kind, duration, subtitleSnapshot, sourceNodeId, size } = entry;
   const known = state.mediaLibrary.find((media) => media.assetId === assetId);
   if (known) return known;
   const media = {
@@ -192,6 +192,7 @@ function mediaFor(state: DezuDezuruTimeline, entry: ClipMediaEntry): JsonObject 
     duration,
     available: true,
     sourceNodeId,
+    ...size,
     ...(subtitleSnapshot && { subtitleImport: subtitleSnapshot }),
   };
   state.mediaLibrary.push(media);

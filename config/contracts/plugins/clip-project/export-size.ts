@@ -3,7 +3,7 @@ import { failure } from '../../failure.ts';
 import { isFiniteNumber, type JsonObject, objectOf, pick } from '../../json-values.ts';
 import { finiteTimelineNumber as finite } from '../../media/clip-caption-presentation.ts';
 import type { DezuDezuruTimeline } from './clip-timeline.ts';
-import { FRAME } from './editor-records.ts';
+import { FRAME, type FrameSize } from './editor-records.ts';
 
 export interface FilmedPart {
   readonly width: number;
@@ -37,17 +37,19 @@ export function dominantAspectRatio(parts: readonly FilmedPart[]): number {
   return distance(nearest!, mean) <= NEAR ? nearest! : mean;
 }
 
-type SizeOf = (media: JsonObject) => Omit<FilmedPart, 'duration'> | undefined;
+type SizeOf = (media: JsonObject) => FrameSize | undefined;
+
+export function sizeOfAsset(asset: JsonObject): FrameSize | undefined {
+  const { width, height } = { ...objectOf(asset.metadata), ...pick(asset, ['width', 'height']) };
+  const isKnown = isFiniteNumber(width) && isFiniteNumber(height) && width > 0 && height > 0;
+  return isKnown ? { width, height } : undefined;
+}
 
 /** As the project knows its media. */
 export const sizesIn =
   (assets: JsonObject = {}): SizeOf =>
-  ({ assetId }) => {
-    const asset = objectOf(assets[String(assetId)]);
-    const { width, height } = { ...objectOf(asset.metadata), ...pick(asset, ['width', 'height']) };
-    const isKnown = isFiniteNumber(width) && isFiniteNumber(height) && width > 0 && height > 0;
-    return isKnown ? { width, height } : undefined;
-  };
+  ({ assetId }) =>
+    sizeOfAsset(objectOf(assets[String(assetId)]));
 
 export function exportDimensions({ width, height }: JsonObject, state: DezuDezuruTimeline, sizeOf: SizeOf) {
   const side = (value: number) => 2 * Math.round(Math.min(MOST, Math.max(LEAST, value)) / 2);

@@ -10,6 +10,7 @@ import {
   editorMediaItem,
   editorTrack,
   FRAME,
+  type FrameSize,
   frameOf,
   typeOfKey,
 } from './editor-records.ts';
@@ -17,6 +18,8 @@ import { editorTracksOf, trackKeysOf } from './track-identity.ts';
 
 /** In front of each other: captions, then pictures from the highest track down, then sounds. */
 const FRONT = { text: 0, video: 1, audio: 2 };
+
+const NEARLY_SQUARE = 1.05;
 
 /** What the editor of a card shows: the project that it has saved, or one made of the timeline. */
 export const shownBrevloProject = (state: JsonObject, key: string): JsonObject =>
@@ -41,7 +44,7 @@ export function brevloProjectFromState(state: JsonObject, key: string): JsonObje
   const project: JsonObject = {
     id: key,
     name: state.title ?? '',
-    settings: { ...FRAME, frameRate },
+    settings: { ...frameFor(state), frameRate },
     timeline: {
       tracks: keys.map((track) =>
         editorTrack(track, typeOfKey(track), objectOf(objectOf(state.trackStates)[track])),
@@ -55,6 +58,17 @@ export function brevloProjectFromState(state: JsonObject, key: string): JsonObje
   };
   const whole = repairBrevloProject(project, { ...state, brevloTrackIds: undefined }, key);
   return { ...whole, timeline: { ...objectOf(whole.timeline), tracks: withTransitions(whole, state) } };
+}
+
+/** A film of square or portrait pictures alone has their shape: in a wide one, half of it would stay black. */
+function frameFor(state: JsonObject): FrameSize {
+  const pictures = listOf(state.mediaLibrary)
+    .map(objectOf)
+    .filter(({ type }) => type !== 'audio');
+  const shapes = pictures.map(({ width, height }) => finite(width) / finite(height));
+  if (shapes.length === 0 || !shapes.every((shape) => shape < NEARLY_SQUARE)) return FRAME;
+  const isPortrait = shapes.every((shape) => shape < 1 / NEARLY_SQUARE);
+  return { width: FRAME.height, height: isPortrait ? FRAME.width : FRAME.height };
 }
 
 /** Those that are listed, and the ways out that clips say of themselves. */
