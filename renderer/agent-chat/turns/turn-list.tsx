@@ -11,6 +11,7 @@ import {
   useRef,
 } from 'react';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
+import { readableText } from '../../../config/contracts/values/shown-text.ts';
 import type { AgentActivity } from '../../agent/answers/activities.ts';
 import {
   type ChatTurn,
@@ -195,9 +196,14 @@ function Turn({ turn, attached, ...rest }: TurnProps) {
     const { activities, failures, requestId } = turn;
     return <AgentActivityGroup {...{ activities, failures, requestId }} projectId={rest.projectId} />;
   }
-  const { message } = turn;
+  const message = readable(turn.message);
   if (message.role === 'user') return <UserTurn message={message} attached={attached} />;
   return <MessageTurn message={message} isFinal={isFinalReply(turn)} {...rest} />;
+}
+
+function readable(message: AgentChatMessage): AgentChatMessage {
+  const text = readableText(message.text);
+  return text === message.text ? message : { ...message, text };
 }
 
 interface MessageTurnProps
