@@ -3,9 +3,11 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { extname, join, relative } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { createMediaProbeService } from '../../assets/media-probe-service.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { createProjectFileStorage } from '../../files/project-file-storage.ts';
 import { mountDisk } from '../../files/test-disk.ts';
+import { createTestMedia } from '../../media/test-media.ts';
 import { attachProjectCanvasStore } from '../../repositories/canvases/canvas-collection.ts';
 import { createProjectStoreManager } from '../../repositories/manager/manager.ts';
 import { createFileService } from './file-service.ts';
@@ -62,6 +64,35 @@ test('an asset that takes the content of a page of another project is known as t
   const stored = (await repository.getAsset(projectId, assetId))!;
   assert.partialDeepStrictEqual(stored, { ...marks, label: 'page.html' });
   assert.notEqual(stored.artifactPath, sourcePath);
+});
+
+test('what was made of somebody’s film, sound or scan comes back from the original, made anew', async (t) => {
+  const { folder, make } = createTestMedia(t);
+  const { repository, storage, expectedRevision } = await openProject(t, join(folder, 'projects'));
+  const files = createFileService(repository, storage, createMediaProbeService());
+  const color = ['-f', 'lavfi', '-i', 'color=red:s=64x48:d=0.2'];
+  const tone = ['-f', 'lavfi', '-i', 'sine=d=0.2'];
+  for (const [name, kind, source, expected] of [
+    ['beach.avi', 'video', color, '.mp4'],
+    ['song.aiff', 'audio', tone, '.flac'],
+    ['scan.tiff', 'image', [...color, '-frames:v', '1'], '.png'],
+  ] as const) {
+    const sourcePath = make(name, ...source);
+    const assetId = `asset:${kind}`;
+    const item = { kind, nodeId: kind, sourcePath, assetId };
+    await repository.importAsset(projectId, { ...item, expectedRevision: await expectedRevision() });
+    const stored = async () => String((await repository.getAsset(projectId, assetId))!.artifactPath);
+    const lost = await stored();
+    rmSync(lost);
+    const dataBase64 = readFileSync(sourcePath, 'base64');
+    const relinked = { projectId, assetId, name, dataBase64, expectedRevision: await expectedRevision() };
+    assert.ok((await files.relink(relinked)).ok);
+    assert.deepEqual([extname(lost), extname(await stored())], [expected, expected]);
+    assert.ok(existsSync(await stored()));
+    if (kind === 'image') continue;
+    const other = { ...relinked, name: kind === 'video' ? 'song.wma' : 'beach.avi' };
+    await assert.rejects(files.relink(other), /asset_relink_extension_invalid/);
+  }
 });
 
 test('a project that is deleted while a film is linked anew can come back', async (t) => {

@@ -4,6 +4,7 @@ import { createReadStream } from 'node:fs';
 import { extname, join } from 'node:path';
 import type { AssetUpdateAnswer } from '../../../config/contracts/asset-operations.ts';
 import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
+import { kindMadeAnew } from '../../../config/contracts/media/made-anew.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { inferAssetMimeType, MAX_IMPORTED_ASSET_BYTES } from '../../assets/media-types.ts';
 import { shownMedium, shownName } from '../../assets/shown-media.ts';
@@ -51,8 +52,9 @@ export async function relinkAsset(
   given: RelinkRequest,
 ): Promise<AssetUpdateAnswer> {
   const asset = await liveAsset(context, given);
-  // A photo of a phone becomes one that can be shown.
-  if (asset.kind !== 'image') requireExtension(asset, given.content.extension);
+  // Nobody waits for a film to be made anew that can't be taken then. Photos of phones are made anew under any name.
+  const isMadeAnew = asset.kind === 'image' || kindMadeAnew(given.content.extension) === asset.kind;
+  if (!isMadeAnew) requireExtension(asset, given.content.extension);
   const request = { ...given, content: await shownContent(given.content) };
   const { projectId, assetId, expectedRevision, canvasId, content, origin } = request;
   const { label, extension } = content;
