@@ -2,9 +2,10 @@
 // environment of the server.
 import { failureOf } from '../../../config/contracts/failure.ts';
 import { CHANNELS } from '../../../config/contracts/ipc-channels.ts';
-import { objectOf } from '../../../config/contracts/json-values.ts';
+import { type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import type { ApplicationMemoryService } from '../../../local-backend/agents/memory/application-memory.ts';
 import type { AgentProviderSettings } from '../../../local-backend/agents/settings/agent-provider-settings.ts';
+import type { MediaProviderSettings } from '../../media/providers/provider-settings.ts';
 import type { IpcRegistry } from '../../runtime/desktop-runtime.ts';
 import type { AgentBridgeRefreshAuthority } from '../server-process/server-refresh.ts';
 
@@ -13,10 +14,20 @@ export interface AgentProviderIpcCollaborators {
   agentProviderSettings: AgentProviderSettings;
   agentBridgeRefresh: Pick<AgentBridgeRefreshAuthority, 'schedule'>;
   memory: Pick<ApplicationMemoryService, 'read'>;
+  /** Of the services that make media. */
+  mediaProviderSettings: Pick<MediaProviderSettings, 'keyFor'>;
 }
 
 export function registerDesktopProviderIpc(collaborators: AgentProviderIpcCollaborators): void {
   const { ipc, agentProviderSettings: settings, agentBridgeRefresh, memory } = collaborators;
+  /** Whoever gave the key of a service for pictures isn't asked for it again. */
+  const withKnownKey = (given: unknown): JsonObject => {
+    const payload = objectOf(given);
+    const { id = payload.providerId, baseUrl, apiKey, kind, clearCredential } = payload;
+    if (apiKey || id || kind !== 'cloud-api' || clearCredential) return payload;
+    const known = collaborators.mediaProviderSettings.keyFor(baseUrl);
+    return known ? { ...payload, apiKey: known } : payload;
+  };
   /** The server knows the keys from its start. Where it can't start anew, its next call tries again: what is saved stays so. */
   const renewServer = () =>
     agentBridgeRefresh.schedule().catch((error) => {
@@ -24,7 +35,7 @@ export function registerDesktopProviderIpc(collaborators: AgentProviderIpcCollab
     });
   ipc.handle(CHANNELS.agentProviderSettings, (_sender, options) => settings.read(objectOf(options)));
   ipc.handle(CHANNELS.saveAgentProviderSettings, async (_sender, payload) => {
-    const saved = settings.save(objectOf(payload));
+    const saved = settings.save(withKnownKey(payload));
     if (saved.restartRequired) await renewServer();
     return { ...saved, restartRequired: false };
   });
@@ -33,7 +44,9 @@ export function registerDesktopProviderIpc(collaborators: AgentProviderIpcCollab
     await renewServer();
     return state;
   });
-  ipc.handle(CHANNELS.probeAgentProvider, (_sender, payload) => settings.probe(objectOf(payload)));
-  ipc.handle(CHANNELS.probeAgentProviderModel, (_sender, payload) => settings.probeModel(objectOf(payload)));
+  ipc.handle(CHANNELS.probeAgentProvider, (_sender, payload) => settings.probe(withKnownKey(payload)));
+  ipc.handle(CHANNELS.probeAgentProviderModel, (_sender, payload) =>
+    settings.probeModel(withKnownKey(payload)),
+  );
   ipc.handle(CHANNELS.agentUserMemoryGet, () => memory.read());
 }

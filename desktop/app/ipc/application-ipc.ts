@@ -125,11 +125,12 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   answerOperation(ipc, WINDOWS.notifyTaskCompletion, (notice, { window }) =>
     reportCompletion(window, notice),
   );
+  const mediaProviderSettings = createMediaProviderSettings(runtime.app.path('userData'), runtime.secrets);
   registerDesktopProviderIpc({
     ...collaborators,
+    mediaProviderSettings,
     memory: createProjectApplicationMemoryService(services.projectsRoot),
   });
-  const mediaProviderSettings = createMediaProviderSettings(runtime.app.path('userData'), runtime.secrets);
   registerMediaProviderIpc({
     ...collaborators,
     settings: mediaProviderSettings,

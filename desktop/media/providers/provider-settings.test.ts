@@ -83,6 +83,22 @@ test('one key opens all that its account offers, until a part has another one', 
   assert.deepEqual(settings.publicState().configuredProviderIds, []);
 });
 
+test('a key is found again for another use at its place, and for no other place', (context) => {
+  const settings = open(context);
+  settings.save({ providerId: 'openai-image', apiKey: 'k' });
+  settings.save({ providerId: 'runway', apiKey: 'r', baseUrl: 'https://relay.test/v1' });
+  settings.save({ providerId: 'kling', credentialFields: { accessKey: 'a', secretKey: 's' } });
+  const addresses = [
+    'https://api.openai.com/v1',
+    'https://relay.test',
+    mediaProviderIn('runway')!.defaultBaseUrl,
+    mediaProviderIn('kling')!.defaultBaseUrl,
+    'http://api.openai.com',
+    '',
+  ];
+  assert.deepEqual(addresses.map(settings.keyFor), ['k', 'r', '', '', '', '']);
+});
+
 test('nothing is written when it can not be kept as it should', (context) => {
   const settings = open(context, false);
   const cases: [object, string][] = [

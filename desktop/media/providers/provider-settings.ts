@@ -149,6 +149,14 @@ export function createMediaProviderSettings(userDataPath: string, secrets: Secre
     },
     save,
     credential: (providerId: unknown) => provider(providerId).apiKey,
+    /** Whatever was entered for a place may go there again; an empty text without one. */
+    keyFor(address: unknown): string {
+      const { configuredProviderIds, providerBaseUrls } = publicState();
+      const origin = originOf(address);
+      const id = configuredProviderIds.find((each) => placeOf(each, providerBaseUrls[each]) === origin);
+      const { apiKey = '', credentialFields } = origin && id ? provider(id) : {};
+      return credentialFields ? '' : apiKey;
+    },
     provider,
   });
 }

@@ -1,6 +1,8 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { type ReactNode, useId, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { mediaProviderIn } from '../../../config/contracts/cloud-media/provider-catalog.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { MotionDisclosure } from '../../ui/controls/disclosure.tsx';
@@ -12,6 +14,7 @@ import { SettingsFeedback } from '../settings-context.tsx';
 import { SettingsGroup, SettingsRow } from '../widgets.tsx';
 import type { LanguageModels } from './language-models.ts';
 import {
+  addressOf,
   hasUsualAddress,
   KNOWN_SERVICES,
   type ModelForm,
@@ -86,6 +89,28 @@ export function ProviderForm({ models, editor }: { models: LanguageModels; edito
   );
 }
 
+/** Whether a key was entered for this place already, to have pictures or voices made: a new provider there is saved with it. */
+function useHasMediaKey(editor: ProviderEditor): boolean {
+  const [places, setPlaces] = useState<readonly string[]>([]);
+  useEffect(() => {
+    const { offers, mediaProviderSettings } = getLocalBackend();
+    if (!offers('mediaProviderSettings')) return;
+    mediaProviderSettings().then(
+      ({ configuredProviderIds, providerBaseUrls }) =>
+        setPlaces(
+          configuredProviderIds.flatMap((id) => {
+            const provider = mediaProviderIn(id);
+            const address = providerBaseUrls[id] ?? provider?.defaultBaseUrl ?? '';
+            return provider?.credentialFields.length === 0 ? (URL.parse(address)?.origin ?? []) : [];
+          }),
+        ),
+      () => {},
+    );
+  }, []);
+  const isNew = !editor.editingProviderId && editor.editingProviderKind === 'cloud-api';
+  return isNew && places.includes(URL.parse(addressOf(editor))?.origin ?? '');
+}
+
 function ProviderFields({ models, editor }: { models: LanguageModels; editor: ProviderEditor }) {
   const t = useTranslate();
   const { settings, cloudLlmModel, providerModels, providerEnabledModels } = editor;
@@ -134,6 +159,7 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
     </SettingsRow>
   );
   const isLocal = editor.editingProviderKind === 'local-http';
+  const hasKey = useHasMediaKey(editor) || editor.credentialConfigured;
   const [firstAddress] = useState(editor.cloudBaseUrl);
   const isKnown = hasUsualAddress(editor, firstAddress);
   const address = text('cloudBaseUrl', '接口地址', isLocal ? 'http://127.0.0.1:11434/v1' : 'https://');
@@ -158,8 +184,8 @@ function ProviderFields({ models, editor }: { models: LanguageModels; editor: Pr
         {text(
           'cloudApiKey',
           'API 密钥',
-          editor.credentialConfigured ? '已保存，可粘贴新密钥替换' : isLocal ? '可不填' : '请填写 API 密钥',
-          editor.credentialConfigured || isLocal ? undefined : '在服务商网站的账户页面创建',
+          hasKey ? '已保存，可粘贴新密钥替换' : isLocal ? '可不填' : '请填写 API 密钥',
+          hasKey || isLocal ? undefined : '在服务商网站的账户页面创建',
         )}
         <SettingsRow label="当前模型" description="留空则自动选择；测试连接后也可从列表中选择">
           <ModelField key={cloudLlmModel} models={models} editor={editor} />
