@@ -5,7 +5,8 @@ import { nameOutside } from './name-outside.ts';
 test('what is only called a program is none outside, and a program of its user stays one', async () => {
   let artifactPath: string | undefined;
   const projectReadModels = async () => ({ assets: { 'asset:1': { artifactPath } } });
-  Object.assign(globalThis, { window: { localBackend: { projectReadModels } } });
+  const projectHoldsWordsOfOthers = async ({ projectId }: { projectId: string }) => projectId === 'theirs';
+  Object.assign(globalThis, { window: { localBackend: { projectReadModels, projectHoldsWordsOfOthers } } });
   const cases: [name: string, kept: string, outside: string][] = [
     ['IMG_2032.jpg.bat', 'asset_1.txt', 'IMG_2032.jpg.bat.txt'],
     ['Packing list.desktop', 'asset_1.dat', 'Packing list.desktop.dat'],
@@ -26,4 +27,6 @@ test('what is only called a program is none outside, and a program of its user s
     artifactPath = `/projects/one/assets/${kept}`;
     assert.equal(await nameOutside(name, 'one', 'asset:1'), outside);
   }
+  artifactPath = '/projects/theirs/assets/asset_1.exe';
+  assert.equal(await nameOutside('Photos of Rome', 'theirs', 'asset:1'), 'Photos of Rome.exe.txt');
 });

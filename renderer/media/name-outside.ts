@@ -1,9 +1,10 @@
 // What a file is called once it leaves the program. An agent, or whoever made the project, may have called a text like a program or
 // like a photo, and a double click would run it.
 import { textOf } from '../../config/contracts/json-values.ts';
-import { isClicked, nameByFile } from '../../config/contracts/values/clicked-names.ts';
+import { isClicked, nameByFile, READ } from '../../config/contracts/values/clicked-names.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { kindByExtension } from './resources/preview-kind.ts';
+import { isProjectOfOthers } from './running-pages.ts';
 import { saveFile } from './save-file.ts';
 
 /** The user takes a file of the project out of the program. */
@@ -24,5 +25,7 @@ export async function nameOutside(name: string, projectId: string, assetId: stri
   if (!isClicked(name) && kindByExtension(name)) return name;
   // A card may say anything of its file.
   const models = await getLocalBackend().projectReadModels({ projectId });
-  return nameByFile(name, textOf(models?.assets[assetId]?.artifactPath));
+  const named = nameByFile(name, textOf(models?.assets[assetId]?.artifactPath));
+  // Whoever has made the project has put the file there as well.
+  return isClicked(named) && (await isProjectOfOthers(projectId)) ? named + READ : named;
 }

@@ -88,13 +88,13 @@ test('no file of a draft runs at a double click, whatever somebody has called it
   const names = ['IMG_2032.jpg.bat', 'desktop.ini', 'Beach.js', 'Rome.mp4'];
   const mediaLibrary = names.map((name) => ({ id: name, assetId: name, name, type: 'image' }));
   const v1 = names.map((mediaId, startTime) => ({ mediaId, startTime, duration: 1 }));
-  const assetPaths = new Map(names.map((name) => [name, '/projects/rome/assets/asset_1.txt']));
+  const assetPaths = new Map(names.map((name) => [name, '/projects/rome/assets/asset_1.js']));
   const { entryNames } = buildJianyingDraft(
     testTimeline({ v1 }, { mediaLibrary, title: 'Rome' }),
     assetPaths,
   );
   const media = entryNames.filter((name) => name.startsWith('Rome/Resources/')).map((name) => name.slice(15));
-  assert.deepEqual(media, ['IMG_2032.jpg.bat.txt', 'desktop.ini.txt', 'Beach.js.txt', 'Rome.mp4']);
+  assert.deepEqual(media, ['IMG_2032.jpg.bat.txt', 'desktop.ini.js.txt', 'Beach.js.txt', 'Rome.mp4']);
 });
 
 test('a draft holds its media once, under names that no system confuses', async (t) => {

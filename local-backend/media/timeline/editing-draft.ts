@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { calmName } from '../../../config/contracts/values/clicked-names.ts';
+import { calmName, isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
 import { withSlashes } from '../../files/with-slashes.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import {
@@ -194,7 +194,9 @@ function mediaOf(
   return [...used.values()].map((item) => {
     const media = item.media!;
     const source = pathOfAsset(assetPaths, assetIdOf(item));
-    const fileName = uniqueName(calmName(safeName(media.name || media.id), source), taken);
+    const name = calmName(safeName(media.name || media.id), source);
+    // No medium is a program.
+    const fileName = uniqueName(isClicked(name) ? name + READ : name, taken);
     return {
       media,
       materialId: uid(),
