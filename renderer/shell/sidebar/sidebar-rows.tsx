@@ -76,6 +76,7 @@ function ProjectRow({ project, inPinned }: { project: ProjectSummary; inPinned: 
         disabled={unavailable}
         title={unavailable ? t((error && openingTrouble(error)) || '项目不可用') : title}
         onClick={() => sidebar.toggle(projectId)}
+        onDoubleClick={() => sidebar.rename(target)}
       >
         {title}
       </button>
