@@ -12,7 +12,13 @@ import {
   textOf,
   textsIn,
 } from '../json-values.ts';
-import { isLikeMedium, isProgramName, isScriptName, isShownFetched } from '../values/clicked-names.ts';
+import {
+  isClicked,
+  isLikeMedium,
+  isProgramName,
+  isScriptName,
+  isShownFetched,
+} from '../values/clicked-names.ts';
 import { openedAs } from '../values/opened-as.ts';
 import type { HostToolName } from './agent-tools.ts';
 import { isAbsolutePath } from './verification-command.ts';
@@ -191,10 +197,20 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
  * to look for such a path, only its maker knows.
  */
 export const namesStartedFile = (params: JsonObject): boolean =>
-  textsIn(params).some(
-    (text) =>
-      text.length <= LONGEST_PATH && !text.includes('\n') && startedUnseen(`/${text}`, text).length > 0,
-  );
+  textsIn(params).some((text) => {
+    const path = text.trim().replace(SITE, '');
+    return text.length <= LONGEST_PATH && !/\n/.test(text) && !isSaid(path) && startsAt(path);
+  });
+const startsAt = (path: string): boolean => startedUnseen(`/${path}`, path).length > 0;
+
+/** What follows it may still lead to a file. */
+const SITE = /^https?:\/\/[^\\/]*/i;
+/** Whom it writes to, what it looks for, and what it notes down: "anna@site.com", "ComfyUI", "about ~20 euros". Names in folders are none. */
+function isSaid(text: string): boolean {
+  if (/[\\/]/.test(text)) return false;
+  if (/\.com$/i.test(text)) return !isLikeMedium(text);
+  return !isClicked(text) && (/\s/.test(text.replace(/[. ]+$/, '')) || !/[.~]/.test(text));
+}
 const LONGEST_PATH = 1024;
 
 /** Endings of files are shorter. */

@@ -58,9 +58,17 @@ test('a tool that only reads is told texts without a question where it runs here
     'but for the addresses that it is given',
   );
   const asks = (path: string) => fetch!.isAskedHere!({ path, content: 'Milk\n.5 l' }, {} as MethodCall);
-  const started = ['/home/ann/.config/autostart/list.desktop', '~/.bashrc', 'C:\\Users\\ann\\list.bat'];
+  const started = [
+    ...['/home/ann/.config/autostart/list.desktop', '~/.bashrc', 'C:\\Users\\ann\\list.bat'],
+    ...['.bashrc', '.bashrc .', 'BASHRC~1', 'my list.bat', 'list.pdf.com', 'lists/list.com'],
+    'https://site.test/../../.bashrc',
+  ];
   for (const path of started) assert.equal(await asks(path), true, path);
-  for (const path of ['/home/ann/lists/food.md', 'food.md']) assert.equal(await asks(path), false, path);
+  const others = [
+    ...['/home/ann/lists/food.md', 'food.md', 'anna@site.com', 'https://site.com', 'write to site.com'],
+    ...['costs ~20 euros', '.5 l of milk', 'ComfyUI'],
+  ];
+  for (const text of others) assert.equal(await asks(text), false, text);
   // Also one far away that may be told all texts: they aren't for whoever owns an address.
   const kept = { getItem: () => JSON.stringify([JSON.stringify(['notes', null, 'fetch'])]) };
   Object.defineProperty(globalThis, 'localStorage', { value: kept, configurable: true });
