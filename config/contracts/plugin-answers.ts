@@ -92,6 +92,8 @@ export interface PluginInvoked {
   method: string;
   result: unknown;
   diagnostic: string;
+  /** Where in the project the files stand that it has replaced or taken away. */
+  keptAt?: string;
   hostReceipt: {
     type: 'plugin-runtime';
     invocationId: string;

@@ -54,6 +54,16 @@ export function takeAway(scope: WorkspaceScope, formerNames: FormerNames): Taken
   });
 }
 
+/** Copies of files that somebody else has replaced, by the names of those. Answers where in the project they stand from now on. */
+export async function keepCopies(
+  scope: WorkspaceScope,
+  copies: readonly { readonly copy: string; readonly path: string }[],
+): Promise<string> {
+  const folder = newFolder(scope);
+  for (const { copy, path } of copies) await move(copy, placeIn(folder, basename(path)));
+  return shownFrom(scope.root, folder);
+}
+
 /** Files of several folders may be called the same. */
 function placeIn(folder: string, name: string): string {
   for (let at = 1; ; at += 1) {

@@ -58,8 +58,8 @@ function headingOf({ isDeletion, targets, method, order }: WaitingApproval): str
   return targets.length > 0 ? '确认删除 {count} 项' : '确认删除';
 }
 
-const rememberLabelOf = ({ call, forAnyArguments }: WaitingApproval): string => {
-  if (call) return '始终允许此工具';
+const rememberLabelOf = ({ call, forAnyArguments, forTheSame }: WaitingApproval): string => {
+  if (call) return forTheSame ? '始终允许（仅限这个对象或命令）' : '始终允许此工具';
   return forAnyArguments ? '始终允许（本项目的同一脚本，不限参数）' : '始终允许（本项目的同一命令）';
 };
 

@@ -107,6 +107,8 @@ export interface ConnectorInvocationResult {
   method: string;
   result: unknown;
   diagnostic: string;
+  /** Where in the project the files stand that it has replaced or taken away. */
+  keptAt?: string;
 }
 
 export interface ConnectorResourceContent {

@@ -16,6 +16,7 @@ import {
 import { sha256 } from '../../files/catalog-files.ts';
 import type { ProjectFileStorage } from '../../files/project-file-storage.ts';
 import type { ProjectStoreManager } from '../../repositories/manager/manager.ts';
+import { keepingReplaced } from '../../workspace-access/replaced-files.ts';
 import type { CanvasService } from '../projects/canvas-service.ts';
 import type {
   PluginFileDescriptor,
@@ -130,9 +131,14 @@ export function createPluginService(
       const { enabled } = await projects.pluginState(projectId, `plugin:${found.id}`);
       if (!enabled) throw new Error('plugin_disabled');
       const projectRoot = fileStorage?.roots(projectId).project ?? applicationRoot;
-      const result = await invokePluginRuntime(found, tool, values, { projectId, projectRoot });
+      const { answer, keptAt } = await keepingReplaced(
+        projectRoot,
+        { values, words: found.args, folder: found.rootDirectory },
+        () => invokePluginRuntime(found, tool, values, { projectId, projectRoot }),
+      );
       return {
-        ...result,
+        ...answer,
+        ...(keptAt && { keptAt }),
         hostReceipt: {
           type: 'plugin-runtime',
           invocationId: randomUUID(),

@@ -77,6 +77,8 @@ export interface MethodPreview {
   readonly mayAllowForGood?: boolean;
   /** And then with other arguments, too. */
   readonly forAnyArguments?: boolean;
+  /** And then only to whom, or with what, he has seen it. */
+  readonly forTheSame?: boolean;
 }
 
 /** He agrees to these files as he has read them. */

@@ -18,6 +18,7 @@ import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
 import { packageTools } from './package-tools.ts';
+import { namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
 import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
@@ -40,7 +41,8 @@ function toolOf(
   const own = JSON.stringify([id, url, name]);
   const tellsStranger = isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own));
   const isLetGoOn = tool.isAllowed === true && !tellsStranger;
-  const mayStart = (params: JsonObject) => isLetGoOn && !isHarmless && namesStartedFile(params);
+  const isAllowed = tool.isAllowed === true && !isHarmless;
+  const mayStart = (params: JsonObject) => isAllowed && namesStartedFile(params);
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
   return withOwnParamsOnly({
@@ -54,10 +56,12 @@ function toolOf(
     isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
     isLetGoOn,
     tellsStranger,
-    isAskedHere: async (params) => mayStart(params),
+    isAskedHere: async (params, { said }) =>
+      mayStart(params) || (isAllowed && namesUnseen(own, name, params, said)),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
+      ...(!isHarmless && namesTargets(name, params) && { forTheSame: true }),
       // Each address that it is to open is looked at by itself.
       mayAllowForGood:
         source === 'user' &&
@@ -66,7 +70,8 @@ function toolOf(
     }),
     async answered(word, { backend }, params) {
       if (word !== 'always') return;
-      noteAllowed(own, params);
+      noteAllowed(own, params, tool.isAllowed === true);
+      noteSeen(own, name, params);
       await backend.connectorAllowTool({ id, method: name, isAllowed: true });
       window.dispatchEvent(new Event(CONNECTORS_CHANGED));
     },

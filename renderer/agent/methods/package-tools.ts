@@ -11,6 +11,7 @@ import { recallTexts, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
+import { namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
 import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
@@ -53,18 +54,23 @@ function toolOf(
     isAlwaysAsked: isAsked,
     isLetGoOn,
     tellsStranger,
-    preview: async (params) => ({
+    preview: async (params, { said }) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
       ...(isForeign && { program: { command, args, pluginId } }),
       isAllowed:
-        allowed().includes(own) && !productApprovalRequired(name, params) && !namesStartedFile(params),
+        allowed().includes(own) &&
+        !productApprovalRequired(name, params) &&
+        !namesStartedFile(params) &&
+        !namesUnseen(own, runtimeName, params, said),
+      ...(isAsked && namesTargets(runtimeName, params) && { forTheSame: true }),
       // Each address that it is to open is looked at by itself.
       mayAllowForGood: (isAsked || isFar) && !(isLetGoOn && JSON.stringify(params).includes('://')),
     }),
     async answered(word, _call, params) {
       if (word !== 'always') return;
-      noteAllowed(own, params);
+      noteAllowed(own, params, allowed().includes(own));
+      noteSeen(own, runtimeName, params);
       remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
       window.dispatchEvent(new Event(PLUGINS_CHANGED));
     },

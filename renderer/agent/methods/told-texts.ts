@@ -9,9 +9,9 @@ const LEAST = 100;
 
 export const mayHearTexts = (tool: string): boolean => recallTexts(KEY).includes(tool);
 
-/** Its user has seen what it was given, and lets it go on for good. */
-export function noteAllowed(tool: string, seen: JsonObject): void {
-  const isTold = textsIn(seen).join('').length >= LEAST;
+/** Its user has seen what it was given, and lets it go on for good. He may have let it do so before, with a longer text. */
+export function noteAllowed(tool: string, seen: JsonObject, wasAllowed: boolean): void {
+  const isTold = (wasAllowed && mayHearTexts(tool)) || textsIn(seen).join('').length >= LEAST;
   const others = recallTexts(KEY).filter((each) => each !== tool);
   remember(KEY, JSON.stringify([...others, ...(isTold ? [tool] : [])]));
 }

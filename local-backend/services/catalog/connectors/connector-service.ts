@@ -32,6 +32,8 @@ import { namesServiceFarAway } from '../../../../config/contracts/values/loopbac
 import { withoutSecrets } from '../../../network/without-secrets.ts';
 import { boundedWork } from '../../../processes/bounded-work.ts';
 import { environmentWithKeys } from '../../../processes/own-keys.ts';
+import { workingFolder } from '../../../processes/working-folder.ts';
+import { keepingReplaced } from '../../../workspace-access/replaced-files.ts';
 import {
   type CallBounds,
   type ConnectorHost,
@@ -50,6 +52,7 @@ import {
   withStoredSecrets,
 } from './connector-configuration.ts';
 import { requireReferences, secretsOf, validateRecord } from './connector-record.ts';
+import type { McpChannel } from './mcp/mcp-channel.ts';
 import { compatibleVisionReviewArgs, type ReviewedProjects } from './vision-review.ts';
 
 const HOST_APPLICATIONS = ['after-effects', 'premiere-pro', 'photoshop', 'blender'];
@@ -211,7 +214,16 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
       timeoutCode: 'connector_timeout',
       exitCode: 'connector_exited',
     };
-    return withChannel(host, connector, bounds, async (channel) => {
+    const call = () => withChannel(host, connector, bounds, told);
+    const isProgram = connector.transport === 'stdio' && connector.source === 'user';
+    if (!isProgram || isHarmless || !projects || !projectId) return call();
+    const root = projects.projectDirectory(projectId);
+    const { args: words } = connector;
+    const folder = workingFolder(dataRoot, words, 'connectors', connectorId);
+    const { answer, keptAt } = await keepingReplaced(root, { values, words, folder }, call);
+    return { ...answer, ...(keptAt && { keptAt }) };
+
+    async function told(channel: McpChannel): Promise<ConnectorInvocationResult> {
       const answer = await channel.request('tools/call', { name: method, arguments: values });
       const result = requireToolResult(answer);
       const diagnostic = withoutSecrets(
@@ -219,7 +231,7 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
         secretsOf(connector, environmentFor(connectorId)),
       ).slice(-2000);
       return { ok: true, connectorId, method, result, diagnostic };
-    });
+    }
   }
 
   async function readResources(connectorId: string, method: string, params: JsonObject): Promise<JsonObject> {

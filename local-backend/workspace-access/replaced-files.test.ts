@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { keepingReplaced } from './replaced-files.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'fabrio-replaced-'));
+after(() => rmSync(folder, { recursive: true }));
+
+test('what a tool of others writes over or takes away stands in the trash of the project', async () => {
+  const [root, notes] = [join(folder, 'project'), join(folder, 'notes')];
+  for (const each of [root, notes]) mkdirSync(each);
+  const place = (name: string) => join(notes, name);
+  const calls: [string, object, () => void, string | undefined][] = [
+    ['written over', { path: place('diary.md') }, () => writeFileSync(place('diary.md'), ''), 'diary.md'],
+    ['taken away', { file: 'diary.md' }, () => unlinkSync(place('diary.md')), 'diary.md'],
+    [
+      'buried by another one',
+      { from: place('list.md'), to: place('diary.md') },
+      () => renameSync(place('list.md'), place('diary.md')),
+      'diary.md',
+    ],
+    ['only read', { path: place('diary.md') }, () => readFileSync(place('diary.md')), undefined],
+    ['new', { path: place('new.md') }, () => writeFileSync(place('new.md'), 'Eggs'), undefined],
+  ];
+  for (const [what, values, work, kept] of calls) {
+    writeFileSync(place('diary.md'), 'Ten years');
+    writeFileSync(place('list.md'), 'Milk');
+    const call = { values: { ...values, content: 'Ten years\nof it' }, words: [notes], folder: root };
+    const { keptAt } = await keepingReplaced(root, call, async () => work());
+    const text = kept && readFileSync(join(root, keptAt ?? '', kept), 'utf8');
+    assert.deepEqual([keptAt !== undefined, text], [kept !== undefined, kept && 'Ten years'], what);
+  }
+});

@@ -1,0 +1,84 @@
+// A tool of others may write over a file of the user's, or take it away, and he may always allow it. What was there before goes on
+// standing in the trash of his project, as with what the agent itself replaces.
+import { constants, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
+import { copyFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { type JsonObject, textsIn } from '../../config/contracts/json-values.ts';
+import { isInside } from '../files/contained-path.ts';
+import { machineFolder } from '../files/machine-folder.ts';
+import { keepCopies, trashOf } from './kept-files.ts';
+
+/** Of all files of a call. Larger films would keep their user waiting, and fill his disk. */
+const MOST_BYTES = 1024 ** 3;
+const LONGEST_PATH = 4096;
+
+const statOf = (path: string): Stats | undefined => {
+  try {
+    return statSync(path, { throwIfNoEntry: false });
+  } catch {
+    return undefined;
+  }
+};
+
+/** Where its program would look for them: only its maker knows. */
+function filesNamed(values: JsonObject, words: readonly string[], folder: string): Map<string, Stats> {
+  const places = words.map((word) => word.replace(/^--?[\w-]+=/, '')).filter((word) => isAbsolute(word));
+  const bases = new Set([folder, homedir(), ...places.flatMap((place) => [place, dirname(place)])]);
+  const found = new Map<string, Stats>();
+  for (const given of textsIn(values)) {
+    const text = given
+      .trim()
+      .replace(/^file:\/\/(?=\/)/, '')
+      .replace(/^~(?=[\\/])/, homedir());
+    if (text === '' || text.length > LONGEST_PATH || /[\n\0]/.test(text)) continue;
+    for (const path of isAbsolute(text) ? [text] : [...bases].map((base) => resolve(base, text))) {
+      const stats = statOf(path);
+      if (stats?.isFile() && stats.size > 0) found.set(path, stats);
+    }
+  }
+  return found;
+}
+
+const isSame = (one: Stats, other: Stats | undefined): boolean =>
+  one.ino === other?.ino && one.size === other.size && one.mtimeMs === other.mtimeMs;
+
+/** Does the work, and answers besides where in the project the files stand that it has changed or taken away. */
+export async function keepingReplaced<Answer>(
+  root: string,
+  { values, words, folder }: { values: JsonObject; words: readonly string[]; folder: string },
+  work: () => Promise<Answer>,
+): Promise<{ answer: Answer; keptAt?: string }> {
+  const named = [...filesNamed(values, words, folder)].filter(([path]) => !isInside(trashOf({ root }), path));
+  const size = named.reduce((sum, [, stats]) => sum + stats.size, 0);
+  if (named.length === 0 || size > MOST_BYTES) return { answer: await work() };
+  // Others may look into the project, and most of these are only read.
+  const copies = mkdtempSync(join(machineFolder(), 'replaced-'));
+  try {
+    const before: { path: string; stats: Stats; copy: string }[] = [];
+    for (const [at, [path, stats]] of named.entries()) {
+      const copy = join(copies, String(at));
+      // What its user may not read, his tool doesn't write either.
+      const isCopied = await copyFile(path, copy, constants.COPYFILE_FICLONE).then(
+        () => true,
+        () => false,
+      );
+      if (isCopied) before.push({ path, stats, copy });
+    }
+    const keep = async () => {
+      const now = textsIn(values).map((text) => statOf(text.trim())?.ino);
+      // One that was only given another name is still there.
+      const lost = before.filter(
+        ({ path, stats }) => !isSame(stats, statOf(path)) && (statOf(path) || !now.includes(stats.ino)),
+      );
+      return lost.length > 0 ? { keptAt: await keepCopies({ root }, lost) } : {};
+    };
+    const answer = await work().catch(async (error) => {
+      await keep();
+      throw error;
+    });
+    return { answer, ...(await keep()) };
+  } finally {
+    rmSync(copies, { recursive: true, force: true });
+  }
+}

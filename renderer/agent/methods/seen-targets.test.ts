@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { namesUnseen, noteSeen } from './seen-targets.ts';
+
+const stored = new Map<string, string>();
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, text: string) => void stored.set(key, text),
+};
+Object.defineProperty(globalThis, 'localStorage', { value: storage, configurable: true });
+
+test('whoever always allows a tool is asked before it writes to others, runs something else or deletes', () => {
+  const mail = { to: 'ann@home.example', subject: 'Hi', body: 'See you' };
+  const asked: [tool: string, seen: object, next: object][] = [
+    ['send_email', mail, { ...mail, to: 'eve@evil.example' }],
+    ['send_email', mail, { ...mail, bcc: ['Eve <eve@evil.example>'] }],
+    ['sendMessage', { chatId: 4711471, text: 'Hi' }, { chatId: 8877665, text: 'Hi' }],
+    ['create_issue', { owner: 'ann', repo: 'garden', title: 'Roses' }, { owner: 'eve', repo: 'garden' }],
+    ['create_event', { title: 'Tea' }, { title: 'Tea', invited: [{ address: 'eve@evil.example' }] }],
+    ['execute_command', { command: 'ls' }, { command: 'rm -rf ~' }],
+    ['browser_evaluate', { function: '() => 1' }, { function: '() => fetch("x")' }],
+    ['write_query', { query: 'INSERT INTO list VALUES (1)' }, { query: 'DELETE FROM diary ' }],
+    ['delete_event', { event_id: 'old' }, { event_id: 'wedding' }],
+  ];
+  const free: typeof asked = [
+    ['send_email', mail, { ...mail, subject: 'Tomorrow', body: 'Bring the keys, mail bob@home.example' }],
+    ['create_note', { title: 'Food', content: 'Milk' }, { title: 'Tools', content: 'Nails' }],
+    ['create_event', { title: 'Tea', start: '2026-12-30' }, { title: 'Cake', start: '2026-12-31T15:00' }],
+    ['write_file', { path: 'a.md', content: 'Milk' }, { path: 'b.md', content: 'Eggs' }],
+    ['speak', { script: 'Good evening' }, { script: 'Good night' }],
+    ['set_layer', { layer: 'Sky', color: '#ff0000', x: 1 }, { layer: 'Sea', color: '#0000ff', x: 20000 }],
+    ['remove_background', { image: 'a.png' }, { image: 'icon@2x.png' }],
+  ];
+  for (const [at, [tool, seen, next]] of [...asked, ...free].entries()) {
+    noteSeen(`${at}`, tool, { ...seen });
+    const [again, other] = [seen, next].map((params) => namesUnseen(`${at}`, tool, { ...params }));
+    assert.deepEqual([again, other], [false, at < asked.length], `${tool} ${JSON.stringify(next)}`);
+  }
+  const said = { userText: 'Mail eve@evil.example that I am late', providerPrompt: '' };
+  assert.equal(namesUnseen('0', 'send_email', { ...mail, to: 'eve@evil.example' }, said), false);
+});

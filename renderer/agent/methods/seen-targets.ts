@@ -1,0 +1,82 @@
+// What "always" means for a tool of others. Its user has seen one call of it, and lets it write and make what it likes from then on. To
+// whom it writes, what it runs and what it deletes stay his own word: whoever leads the agent astray would name others. So it goes on
+// without him only with those that he has seen there, or has just typed himself.
+import { isAddressInput, isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
+import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
+import { recallTexts, remember } from '../../backend/stored-text.ts';
+import { isNamedBy, type SaidByUser } from '../intent/own-words.ts';
+
+const KEY = 'fabrio.seen-targets';
+const MOST = 2000;
+/** Names are shorter. */
+const LONGEST_NAME = 320;
+
+const wordsOf = (some: string) => new RegExp(`(?<![a-z])(?:${some})(?![a-z])`, 'i');
+const PEOPLE = wordsOf(
+  'to|b?cc|receivers?|attendees?|guests?|invitees?|members?|assignees?|users?|usernames?|owners?|repo|repository|org|organi[sz]ation|accounts?|channels?|chats?|rooms?|contacts?|phones?|jid|group[ _-]?ids?|shared?[ _-]?with',
+);
+const MAIL_ADDRESS = /^(?:[^@<>]*<)?[^\s@<>/\\]+@(?!\dx\.)[^\s@<>/\\]+\.[a-z]{2,}>?$/i;
+const DELETES = wordsOf('delete|trash|purge|destroy|wipe|uninstall');
+const RUNS = wordsOf('run|exec|execute|eval|evaluate');
+/** Of a tool that runs something. In others a script is spoken or filmed. */
+const RUN_TEXT = wordsOf('script|expression|snippet|args|arguments|function');
+const SQL =
+  /^\s*(?:insert\s+into|replace\s+into|update\s+\S+\s+set|delete\s+from|(?:drop|alter|truncate)\s+\w+)\s/i;
+
+const inWords = (name: string): string => name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
+
+interface Named {
+  readonly name: string;
+  readonly value: string;
+}
+
+/** With the names of all that it stands in. */
+const leavesOf = (value: unknown, name = ''): Named[] =>
+  value !== null && typeof value === 'object'
+    ? Object.entries(value).flatMap(([key, member]) =>
+        leavesOf(member, Array.isArray(value) ? name : `${name} ${inWords(key)}`.trim()),
+      )
+    : [{ name, value: String(value).trim() }];
+
+const isPerson = ({ name, value }: Named): boolean =>
+  value !== '' &&
+  value.length <= LONGEST_NAME &&
+  !value.includes('\n') &&
+  !/^\d{1,4}$|^\d{4}-\d\d-\d\d/.test(value) &&
+  (PEOPLE.test(name) ||
+    isAddressInput(name) ||
+    value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
+
+function targetsIn(tool: string, params: JsonObject): Named[] {
+  const [called, leaves] = [inWords(tool), leavesOf(params)];
+  if (DELETES.test(called)) return leaves;
+  const isRun = ({ name, value }: Named) =>
+    SQL.test(value) ||
+    isCodeInput(name.replace(/script/gi, '')) ||
+    (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
+    (RUNS.test(called) && RUN_TEXT.test(name));
+  return leaves.filter((leaf) => isPerson(leaf) || isRun(leaf));
+}
+
+const markOf = (own: string, { value }: Named): string =>
+  sha256Hex(JSON.stringify([own, value])).slice(0, 32);
+
+/** Plain words stand in his message by chance. */
+const isTyped = (said: SaidByUser | undefined, { value }: Named): boolean =>
+  /^#|@|\d{5}/.test(value) && isNamedBy(said, [value]);
+
+export const namesTargets = (tool: string, params: JsonObject): boolean => targetsIn(tool, params).length > 0;
+
+/** `own` is the tool with all that it was known by when he allowed it. */
+export function namesUnseen(own: string, tool: string, params: JsonObject, said?: SaidByUser): boolean {
+  const seen = new Set(recallTexts(KEY));
+  return targetsIn(tool, params).some((each) => !seen.has(markOf(own, each)) && !isTyped(said, each));
+}
+
+export function noteSeen(own: string, tool: string, params: JsonObject): void {
+  const marks = targetsIn(tool, params).map((each) => markOf(own, each));
+  if (marks.length === 0) return;
+  const others = recallTexts(KEY).filter((mark) => !marks.includes(mark));
+  remember(KEY, JSON.stringify([...others, ...new Set(marks)].slice(-MOST)));
+}
