@@ -20,7 +20,7 @@ import {
   conversionCatalogForNode,
   converterOf,
 } from '../nodes/audio/voice-change.ts';
-import { runImageToolAction } from '../nodes/image/run/run-image-tool.ts';
+import { runImageToolAction } from '../nodes/media/run-image-tool.ts';
 import { saveToolRecipe } from '../nodes/media/save-tool-recipe.ts';
 import { videoActionData } from '../nodes/video/tools/use-video-tool-action.ts';
 import { currentMediaModelRoutes } from '../settings/chosen-media-routes.ts';

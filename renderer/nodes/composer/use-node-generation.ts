@@ -23,7 +23,7 @@ import { placeOf } from '../../model/saving/edit-stored-canvas.ts';
 import { isOwnWorkflow } from '../../model-routes/capabilities/model-capabilities.ts';
 import { resolveNodeMediaRoute } from '../../model-routes/media-routes.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
-import { redrawPicture } from '../image/run/run-image-tool.ts';
+import { redrawPicture } from '../media/run-image-tool.ts';
 import { canFetchMissingFiles } from './missing-model-offer.ts';
 import { type NodeModels, useNodeModels } from './use-node-models.ts';
 import { type PromptDraft, usePromptDraft } from './use-prompt-draft.ts';

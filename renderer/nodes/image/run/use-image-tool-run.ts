@@ -6,7 +6,7 @@ import { generationHere, useCanvasCards } from '../../../canvas-view/cards/canva
 import { placeOf } from '../../../model/saving/edit-stored-canvas.ts';
 import { resolveNodeMediaRoute } from '../../../model-routes/media-routes.ts';
 import { toolFailure } from '../../media/generation-failure.ts';
-import { runImageToolAction } from './run-image-tool.ts';
+import { runImageToolAction } from '../../media/run-image-tool.ts';
 
 export interface ImageToolRunner {
   isRunning: boolean;

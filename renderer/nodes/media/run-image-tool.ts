@@ -1,31 +1,32 @@
 // Runs one tool on the picture of a node: finds out who does it and with what, has it made, and keeps the recipe.
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure, failureOf } from '../../../../config/contracts/failure.ts';
-import { type JsonObject, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
-import { normalizeImageGridReplacementSettings } from '../../../../config/contracts/media/image-grid-split.ts';
-import type { MediaRoute } from '../../../../config/contracts/models/media-routes.ts';
-import { dataOf, withData } from '../../../../config/contracts/node-data/node-data.ts';
-import type { ProjectAsset } from '../../../../config/contracts/project-asset.ts';
-import { getLocalBackend } from '../../../backend/local-backend.ts';
-import type { generationHere } from '../../../canvas-view/cards/canvas-cards.ts';
+
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { type JsonObject, objectOf, textOf } from '../../../config/contracts/json-values.ts';
+import { normalizeImageGridReplacementSettings } from '../../../config/contracts/media/image-grid-split.ts';
+import type { MediaRoute } from '../../../config/contracts/models/media-routes.ts';
+import { dataOf, withData } from '../../../config/contracts/node-data/node-data.ts';
+import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
+import { getLocalBackend } from '../../backend/local-backend.ts';
+import type { generationHere } from '../../canvas-view/cards/canvas-cards.ts';
 import {
   type ActionProduct,
   resolveRegisteredActionProduct,
-} from '../../../media-actions/edits/action-product.ts';
-import { imageActionSourceAssetId } from '../../../media-actions/edits/action-source.ts';
-import { imageActionPixelPatch } from '../../../media-actions/edits/redraw-pixels.ts';
-import { mediaActionNodePatch } from '../../../media-actions/registry/media-action-patches.ts';
+} from '../../media-actions/edits/action-product.ts';
+import { imageActionSourceAssetId } from '../../media-actions/edits/action-source.ts';
+import { imageActionPixelPatch } from '../../media-actions/edits/redraw-pixels.ts';
+import { mediaActionNodePatch } from '../../media-actions/registry/media-action-patches.ts';
 import {
   usesNativeMediaRuntime,
   withoutForeignWords,
-} from '../../../media-actions/registry/native-execution.ts';
-import { resolveStoryboardSource } from '../../../media-actions/storyboard/storyboard-source.ts';
+} from '../../media-actions/registry/native-execution.ts';
+import { resolveStoryboardSource } from '../../media-actions/storyboard/storyboard-source.ts';
 import {
   checkMediaActionControls,
   chosenActionSettings,
-} from '../../../media-actions/workflows/media-action-capability.ts';
-import type { StoredPlace } from '../../../model/saving/edit-stored-canvas.ts';
-import { saveToolRecipe } from '../../media/save-tool-recipe.ts';
+} from '../../media-actions/workflows/media-action-capability.ts';
+import type { StoredPlace } from '../../model/saving/edit-stored-canvas.ts';
+import { saveToolRecipe } from './save-tool-recipe.ts';
 
 export interface ImageToolRun {
   node: CanvasNode;

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
-import { failure } from '../../../../config/contracts/failure.ts';
-import { testBackend } from '../../../backend/test-backend.ts';
+import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
+import { failure } from '../../../config/contracts/failure.ts';
+import { testBackend } from '../../backend/test-backend.ts';
 import { type ImageToolRun, redrawPicture, runImageToolAction } from './run-image-tool.ts';
 
 /** What is asked of the generation when a card is flipped whose earlier picture is not accounted for. */
