@@ -1,6 +1,7 @@
 // Tells what a media file is, and how long and how large.
 import { stat } from 'node:fs/promises';
-import { hasAvifBrand, type MediaKind } from '../files/file-identity.ts';
+import { hasAvifBrand } from '../../config/contracts/media/made-anew.ts';
+import type { MediaKind } from '../files/file-identity.ts';
 import { type MediaToolOptions, resolveMediaBinaryCandidates } from '../processes/media-binaries.ts';
 import { type ProbeReport, positive, readProbeReport, readStart } from './probe-report.ts';
 

@@ -1,6 +1,6 @@
 // How a photo is turned before it is shown, where ffmpeg doesn't do it by itself: a PNG tells it in its camera's notes, an
 // AVIF in properties of its own.
-import { hasAvifBrand } from '../files/file-identity.ts';
+import { hasAvifBrand } from '../../config/contracts/media/made-anew.ts';
 
 /** By the orientations that cameras write, from 1 to 8. */
 const BY_ORIENTATION = [

@@ -5,12 +5,11 @@ import { readFile, rename, writeFile } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import { basename, extname, join } from 'node:path';
 import { isNonEmptyText, listOf, objectOf } from '../../config/contracts/json-values.ts';
-import { kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
-import { mediaLineageFormat } from '../../config/contracts/media/media-lineage.ts';
+import { HEAD_BYTES, isHeicPhoto, kindMadeAnew } from '../../config/contracts/media/made-anew.ts';
 import { removeAbandonedFiles, removeAbandonedFolder } from '../files/abandoned-folder.ts';
 import { discardFile } from '../files/atomic-file.ts';
 import { isAccessError, isDiskFull } from '../files/error-code.ts';
-import { hasAvifBrand, identifyMediaFile } from '../files/file-identity.ts';
+import { identifyMediaFile } from '../files/file-identity.ts';
 import { hashInBlocks } from '../files/metered-copy.ts';
 import { isFile } from '../files/path-facts.ts';
 import { privateTemporaryFolder } from '../files/private-temporary-folder.ts';
@@ -38,7 +37,6 @@ interface Recipe {
   write(source: string, output: string, folder: string): Promise<void>;
 }
 
-const HEADER_BYTES = 64;
 const TIMEOUT_MS = 15 * 60_000;
 const MAX_OUTPUT_BYTES = 1024 ** 2;
 /** Nobody waits for a longer film to be written anew: it comes in as it is. */
@@ -64,7 +62,7 @@ let removal: NodeJS.Timeout | undefined;
 
 /** Nothing for what pages can show, or can't be made so. A photo that can't be read is refused: nobody could do anything with it. */
 export async function shownMedium(source: string, name = basename(source)): Promise<ShownMedium | undefined> {
-  const isHeic = await isHeicPhoto(source);
+  const isHeic = isHeicPhoto(await readStart(source, HEAD_BYTES));
   if (!isHeic && !kindMadeAnew(name) && !OFTEN_PLAYED.test(name)) return undefined;
   // Many a photo is only called so.
   const known = kindMadeAnew(name) === 'image' ? identifyMediaFile(source, 'image') : undefined;
@@ -120,11 +118,6 @@ export const shownName = (name: string, { extension }: ShownMedium): string =>
   kindMadeAnew(name) || OFTEN_PLAYED.test(name)
     ? name.slice(0, name.length - extname(name).length) + extension
     : name;
-
-async function isHeicPhoto(source: string): Promise<boolean> {
-  const header = await readStart(source, HEADER_BYTES);
-  return mediaLineageFormat(header) === 'heif' && !hasAvifBrand(header);
-}
 
 async function made(source: string, { extension, write }: Recipe): Promise<string> {
   const folder = privateTemporaryFolder(FOLDER);

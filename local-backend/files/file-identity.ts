@@ -1,6 +1,7 @@
 // Tells what a file is: its digest and size, and the real type of a media file, read from its first bytes.
 import { createHash } from 'node:crypto';
 import { closeSync, openSync, readSync } from 'node:fs';
+import { hasAvifBrand } from '../../config/contracts/media/made-anew.ts';
 
 export interface FileIdentity {
   /** Lower-case hexadecimal. */
@@ -56,18 +57,6 @@ export function validateDownloadedMedia(filePath: string, kind: string): MediaId
     throw new Error('BROWSER_IMPORT_MEDIA_BYTES_INVALID');
   }
   return found;
-}
-
-/** Whether the first bytes of a file name an AVIF still image among the brands of its "ftyp" box. */
-export function hasAvifBrand(bytes: Uint8Array): boolean {
-  const header = asBuffer(bytes);
-  if (header.length < 16 || !reads(header, 4, 'ftyp')) return false;
-  const end = Math.min(header.readUInt32BE(0), header.length);
-  // Offset 12 holds the minor version, not a brand.
-  for (let offset = 8; offset + 4 <= end; offset += offset === 8 ? 8 : 4) {
-    if (reads(header, offset, 'avif') || reads(header, offset, 'avis')) return true;
-  }
-  return false;
 }
 
 type Format = [
