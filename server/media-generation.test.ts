@@ -23,6 +23,7 @@ import type { MediaOperationUpdate } from '../renderer/media-generation/generati
 import { executeMediaGeneration } from '../renderer/media-generation/media-generation.ts';
 import { cancelComfyRun } from '../renderer/media-generation/operations/cancel-operation.ts';
 import { settleAwaitedRuns } from '../renderer/media-generation/recovery/awaited-runs.ts';
+import { chooseMediaRoute } from '../renderer/settings/chosen-media-routes.ts';
 import { comfyBehaviour, copyComfyFolder } from '../stand-ins/comfy/comfy-folder.ts';
 import { textToImage } from './test-comfy-canvas.ts';
 import { installProduct } from './test-product-installation.ts';
@@ -344,6 +345,8 @@ test('a film is ordered from a cloud workflow again as it was the first time', o
   const added = { ...document, nodes: [...document.nodes, reel] };
   await server.ask('/api/canvas', { projectId, expectedRevision: revision, document: added });
 
+  // Its user has set it up here: by any other one he is asked.
+  await chooseMediaRoute('video', cloud as MediaRoute);
   await generate('reel', { kind: 'video', route: cloud });
   const { data } = await nodeOf('reel');
   assert.deepEqual([data.width, Math.round(data.duration)], [640, 3], 'the workflow makes them larger');

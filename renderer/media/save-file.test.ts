@@ -11,7 +11,7 @@ test('a picture is saved with an ending, whatever dots its title has, and its us
   Object.assign(globalThis, { document: { createElement: () => link } });
   saveFile(new Blob([], { type: 'image/png' }), '镜头 1.2');
   assert.equal(link.download, '镜头 1.2.png');
-  const text = pageToasts.list()[0]?.text;
+  const text = pageToasts.list().at(-1)?.text;
   assert.deepEqual(text, finding('project_exported', { name: '镜头 1.2.png' }));
   // By this type the browser would call it a script.
   saveFile(new Blob(['x'], { type: 'text/javascript' }), 'Photos of Rome');
