@@ -2,8 +2,9 @@
 // standing in the trash of his project, as with what the agent itself replaces.
 import { constants, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import { type JsonObject, textsIn } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
 import { machineFolder } from '../files/machine-folder.ts';
@@ -21,16 +22,21 @@ const statOf = (path: string): Stats | undefined => {
   }
 };
 
+function pathOf(text: string): string {
+  try {
+    return text.startsWith('file:') ? fileURLToPath(text) : text.replace(/^~(?=[\\/])/, homedir());
+  } catch {
+    return text;
+  }
+}
+
 /** Where its program would look for them: only its maker knows. */
 function filesNamed(values: JsonObject, words: readonly string[], folder: string): Map<string, Stats> {
   const places = words.map((word) => word.replace(/^--?[\w-]+=/, '')).filter((word) => isAbsolute(word));
   const bases = new Set([folder, homedir(), ...places.flatMap((place) => [place, dirname(place)])]);
   const found = new Map<string, Stats>();
   for (const given of textsIn(values)) {
-    const text = given
-      .trim()
-      .replace(/^file:\/\/(?=\/)/, '')
-      .replace(/^~(?=[\\/])/, homedir());
+    const text = pathOf(given.trim());
     if (text === '' || text.length > LONGEST_PATH || /[\n\0]/.test(text)) continue;
     for (const path of isAbsolute(text) ? [text] : [...bases].map((base) => resolve(base, text))) {
       const stats = statOf(path);
@@ -66,8 +72,10 @@ export async function keepingReplaced<Answer>(
       if (isCopied) before.push({ path, stats, copy });
     }
     const keep = async () => {
-      const now = textsIn(values).map((text) => statOf(text.trim())?.ino);
-      // One that was only given another name is still there.
+      const now = textsIn(values)
+        .filter((text) => !isInside(tmpdir(), text.trim()))
+        .map((text) => statOf(text.trim())?.ino);
+      // One that was only given another name is still there, unless the system tidies up.
       const lost = before.filter(
         ({ path, stats }) => !isSame(stats, statOf(path)) && (statOf(path) || !now.includes(stats.ino)),
       );

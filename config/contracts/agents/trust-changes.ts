@@ -198,7 +198,7 @@ function startedUnseen(path: unknown, given: unknown): TrustChange[] {
  */
 export const namesStartedFile = (params: JsonObject): boolean =>
   textsIn(params).some((text) => {
-    const path = text.trim().replace(SITE, '');
+    const path = decoded(text.trim()).replace(SITE, '');
     return text.length <= LONGEST_PATH && !/\n/.test(text) && !isSaid(path) && startsAt(path);
   });
 const startsAt = (path: string): boolean => startedUnseen(`/${path}`, path).length > 0;
@@ -212,6 +212,9 @@ function isSaid(text: string): boolean {
   return !isClicked(text) && (/\s/.test(text.replace(/[. ]+$/, '')) || !/[.~]/.test(text));
 }
 const LONGEST_PATH = 1024;
+/** In an address each sign may be written as a number. */
+const decoded = (text: string): string =>
+  text.replaceAll(/%[2-7][\da-f]/gi, (sign) => String.fromCharCode(Number.parseInt(sign.slice(1), 16)));
 
 /** Endings of files are shorter. */
 const isSentence = (ending: unknown) => textOf(ending).length > 20;

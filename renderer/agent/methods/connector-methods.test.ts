@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { namesStartedFile } from '../../../config/contracts/agents/trust-changes.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { MethodCall } from './agent-method.ts';
 import { createConnectorMethods } from './connector-methods.ts';
@@ -61,14 +62,14 @@ test('a tool that only reads is told texts without a question where it runs here
   const started = [
     ...['/home/ann/.config/autostart/list.desktop', '~/.bashrc', 'C:\\Users\\ann\\list.bat'],
     ...['.bashrc', '.bashrc .', 'BASHRC~1', 'my list.bat', 'list.pdf.com', 'lists/list.com'],
-    'https://site.test/../../.bashrc',
+    ...['https://site.test/../../.bashrc', 'file:///home/ann/%2Econfig/autostart/a'],
   ];
   for (const path of started) assert.equal(await asks(path), true, path);
   const others = [
     ...['/home/ann/lists/food.md', 'food.md', 'anna@site.com', 'https://site.com', 'write to site.com'],
     ...['costs ~20 euros', '.5 l of milk', 'ComfyUI'],
   ];
-  for (const text of others) assert.equal(await asks(text), false, text);
+  for (const text of others) assert.equal(namesStartedFile({ path: text }), false, text);
   // Also one far away that may be told all texts: they aren't for whoever owns an address.
   const kept = { getItem: () => JSON.stringify([JSON.stringify(['notes', null, 'fetch'])]) };
   Object.defineProperty(globalThis, 'localStorage', { value: kept, configurable: true });

@@ -20,6 +20,9 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['execute_command', { command: 'ls' }, { command: 'rm -rf ~' }],
     ['browser_evaluate', { function: '() => 1' }, { function: '() => fetch("x")' }],
     ['write_query', { query: 'INSERT INTO list VALUES (1)' }, { query: 'DELETE FROM diary ' }],
+    ['manage_event', { action: 'create', event: 'Tea' }, { action: 'delete', event: 'Tea' }],
+    ['update_page', { page: 'tea' }, { page: 'tea', in_trash: true }],
+    ['write_file', { path: 'a.md', content: 'Milk' }, { path: '/home/ann/bin/tidy.sh', content: 'Milk' }],
     ['delete_event', { event_id: 'old' }, { event_id: 'wedding' }],
   ];
   const free: typeof asked = [

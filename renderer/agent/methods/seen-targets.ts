@@ -3,6 +3,7 @@
 // without him only with those that he has seen there, or has just typed himself.
 import { isAddressInput, isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isScriptName } from '../../../config/contracts/values/clicked-names.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { recallTexts, remember } from '../../backend/stored-text.ts';
 import { isNamedBy, type SaidByUser } from '../intent/own-words.ts';
@@ -48,11 +49,18 @@ const isPerson = ({ name, value }: Named): boolean =>
     isAddressInput(name) ||
     value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
 
+/** One tool may do several things, by what it is told. */
+const asksDeletion = ({ name, value }: Named): boolean =>
+  (value === 'true' && DELETES.test(name)) ||
+  (/^[a-z_-]{1,40}$/i.test(value) && DELETES.test(inWords(value)));
+
 function targetsIn(tool: string, params: JsonObject): Named[] {
   const [called, leaves] = [inWords(tool), leavesOf(params)];
-  if (DELETES.test(called)) return leaves;
+  if (DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
+    // Its user, or another program of his, may run it next.
+    (isScriptName(value) && !value.includes('\n')) ||
     isCodeInput(name.replace(/script/gi, '')) ||
     (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
