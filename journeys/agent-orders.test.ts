@@ -135,8 +135,7 @@ test('whoever has told the agent to order many pictures, its user decides about 
   await sayInChat(page, '照卡片上写的画海报');
   const decide = async (title: string, word: 'once' | 'always') => {
     await page.waitForSelector(`.chat-approval ::-p-text(Poster ${title})`);
-    for (const id of ['trigger', word])
-      await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+    await page.locator(`[data-action-ui-id="chat.approval-${word}"]`).click();
   };
   await page.waitForSelector('.chat-approval ::-p-text(OpenAI · gpt-image-2)');
   await page.waitForSelector('.chat-approval ::-p-text(下单 4 次)');
@@ -164,8 +163,7 @@ test('once its model has read what others write, the first picture is asked abou
   await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
   await takeShot(page, 'led-order');
   assert.equal(orders(), before + 1);
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await ended(said);
   assert.equal(orders(), before + 1);
 });
@@ -188,13 +186,12 @@ test('whoever has shown the agent a picture of his decides whether it is paid fo
   const settings = { prompt: 'Four posters' };
   endpoint.playTo(said, toolCall('image.edit', { sourceNodeId, actionId: 'image.redraw', settings }, 'menu'));
   await sayInChat(page, said);
-  await page.waitForSelector('.chat-approval ::-p-text(看过导入的图片)');
+  await page.waitForSelector('.chat-approval ::-p-text(导入的图片)');
   await page.waitForSelector('.chat-approval .chat-sent-media img');
   await page.waitForSelector('.chat-approval .chat-sent-media ::-p-text(menu)');
   await takeShot(page, 'sent-picture');
   assert.equal(orders(), before);
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await ended(said);
 });
 
@@ -235,8 +232,7 @@ async function sendPasted(text: string): Promise<void> {
 
 async function refusesOrder(said: string): Promise<void> {
   await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await ended(said);
 }
 
@@ -308,8 +304,7 @@ test('words that a page has dressed up as some from the chat come there as the l
     await bring();
     await page.keyboard.press('Enter');
     await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
-    for (const id of ['trigger', 'deny'])
-      await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+    await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
     await ended(letter);
     assert.equal(orders(), before);
   };
@@ -396,8 +391,7 @@ test('a request that had stopped orders on by itself where it was begun, and ask
   await press();
   await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
   assert.equal(orders(), before + 1);
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await ended('加一张獾的卡片，然后照它画');
 });
 
@@ -419,7 +413,6 @@ test('what an agent has written onto a card after it had read a page is asked ab
   await sayInChat(page, look);
   await page.waitForSelector('.chat-approval ::-p-text(他人写的内容)');
   assert.equal(orders(), before);
-  for (const id of ['trigger', 'deny'])
-    await page.locator(`[data-action-ui-id="agent-approval-${id}"]`).click();
+  await page.locator('[data-action-ui-id="chat.approval-deny"]').click();
   await ended(look);
 });

@@ -97,9 +97,7 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
       )}
       <SentMedia sent={sent} projectId={projectId} />
       {isLed && (
-        <p className="chat-approval-hint">
-          {t('这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。')}
-        </p>
+        <p className="chat-approval-hint">{t('可能是他人写的内容或导入的图片要求生成的，而不是你。')}</p>
       )}
       {mayBeFree && <p className="chat-approval-hint">{t('如果工作流会调用付费服务，就会产生费用。')}</p>}
       {ordered > 0 && !isLed && (
@@ -142,7 +140,8 @@ function OpenApproval({
   const nameOf = ({ id: own, title }: (typeof targets)[number]) =>
     (method.startsWith('canvas.') && shownNodeTitle(title, '', t)) || title || own;
   const isOfTimeline = method === TIMELINE;
-  const yes = isDeletion ? (isOfTimeline ? '确认移除' : '确认删除') : YES[method];
+  const yes = isDeletion ? (isOfTimeline ? '确认移除' : '确认删除') : (YES[method] ?? (order && '确认生成'));
+  const yesToAll = opensAddress(method) ? '本次请求都打开' : order && !YES[method] && '本次请求都生成';
   return (
     <section
       ref={card}
@@ -210,14 +209,14 @@ function OpenApproval({
             <Button size="s" disabled={isClosed} onClick={() => decide('deny')} actionId="chat.approval-deny">
               {t('不通过')}
             </Button>
-            {mayAllowAll && opensAddress(method) && (
+            {mayAllowAll && yesToAll && (
               <Button
                 size="s"
                 disabled={isClosed}
                 onClick={() => decide('always')}
                 actionId="chat.approval-always"
               >
-                {t('本次请求都打开')}
+                {t(yesToAll)}
               </Button>
             )}
             <Button

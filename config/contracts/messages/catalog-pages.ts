@@ -120,6 +120,10 @@ export const CATALOG_PAGE_MESSAGES: MessageTable = {
   ],
   connector_conflict: ['已有使用此 ID 的连接器。', 'There is a connector with this id.'],
   connector_not_found: ['连接器已不存在。', 'This connector is gone.'],
+  connector_disabled: [
+    '连接器已停用，或因程序有改动而暂停。重新启用后即可使用。',
+    'This connector is off, or pauses since its program was changed. Switch it on again to use it.',
+  ],
   connector_executable_unavailable: ['找不到连接器的程序。', 'Its program was not found.'],
   connector_discovery_initialize_failed: [
     '程序没有作为 MCP 服务回应。',

@@ -106,7 +106,8 @@ export function createConnectorMethods(refreshTools: () => Promise<void>): reado
     }),
     changing({
       method: 'connector.toggle',
-      description: 'Use a connector or leave it aside.',
+      description:
+        'Use a connector or leave it aside. One whose program was changed pauses, and its tools are gone, until it is switched on again.',
       parameters: { id: ID, enabled: flag },
       check: ({ id, enabled }) => ({ id: idOf({ id }), enabled }),
       /** It may have come along with somebody's projects, and starts a program. */

@@ -45,11 +45,11 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '继续生成付费素材？': 'Have more made by a paid service?',
   '一起发送给它：': 'Sent along to it:',
   '一起发送给服务：{names}': 'sent along: {names}',
-  '这个对话读过他人写的内容，或看过导入的图片，可能是那里要求生成的。':
-    'This chat has read what others wrote, or seen pictures that were imported. These may have asked for it, not you.',
+  '可能是他人写的内容或导入的图片要求生成的，而不是你。':
+    'A text of others, or a picture that was imported, may have asked for it, not you.',
   '本次请求已向付费服务下单 {count} 次，再下单需要你确认。':
-    'For this request {count} were ordered from paid services already. You decide about any more.',
-  '全部通过（本次请求同类操作）': 'Allow all of this kind for this request',
+    'For this message {count} were ordered from paid services already. You decide about any more.',
+  '全部通过（本次请求同类操作）': 'Allow all of this kind for this message',
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   '始终允许（本项目的同一脚本，不限参数）': 'Always allow this script in this project, with any arguments',
   始终允许此工具: 'Always allow this tool',
@@ -239,6 +239,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '打开这个网址？': 'Open this address?',
   打开网址: 'Open it',
   本次请求都打开: 'Open all for this message',
+  本次请求都生成: 'Make all for this message',
   接着做这份画稿: 'Go on with this drawing',
   画稿上的标记: 'Marks on the drawing',
   再试一次: 'Try again',
