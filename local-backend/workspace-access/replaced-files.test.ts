@@ -7,6 +7,8 @@ import { keepingReplaced } from './replaced-files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-replaced-'));
 after(() => rmSync(folder, { recursive: true }));
+// What lies there doesn't count as kept.
+process.env.TMPDIR = join(folder, 'tidied');
 
 test('what a tool of others writes over or takes away stands in the trash of the project', async () => {
   const [root, notes] = [join(folder, 'project'), join(folder, 'notes')];
@@ -20,6 +22,18 @@ test('what a tool of others writes over or takes away stands in the trash of the
       { from: place('list.md'), to: place('diary.md') },
       () => renameSync(place('list.md'), place('diary.md')),
       'diary.md',
+    ],
+    [
+      'given another name',
+      { from: 'diary.md', to: 'old.md' },
+      () => renameSync(place('diary.md'), place('old.md')),
+      undefined,
+    ],
+    [
+      'put into a folder',
+      { file: 'diary.md', into: '.' },
+      () => renameSync(place('diary.md'), join(root, 'diary.md')),
+      undefined,
     ],
     ['only read', { path: place('diary.md') }, () => readFileSync(place('diary.md')), undefined],
     ['new', { path: place('new.md') }, () => writeFileSync(place('new.md'), 'Eggs'), undefined],

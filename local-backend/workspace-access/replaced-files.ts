@@ -3,10 +3,10 @@
 import { constants, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type JsonObject, textsIn } from '../../config/contracts/json-values.ts';
-import { isInside } from '../files/contained-path.ts';
+import { isInside, isOnOtherServer } from '../files/contained-path.ts';
 import { machineFolder } from '../files/machine-folder.ts';
 import { keepCopies, trashOf } from './kept-files.ts';
 
@@ -30,20 +30,18 @@ function pathOf(text: string): string {
   }
 }
 
-/** Where its program would look for them: only its maker knows. */
-function filesNamed(values: JsonObject, words: readonly string[], folder: string): Map<string, Stats> {
-  const places = words.map((word) => word.replace(/^--?[\w-]+=/, '')).filter((word) => isAbsolute(word));
-  const bases = new Set([folder, homedir(), ...places.flatMap((place) => [place, dirname(place)])]);
-  const found = new Map<string, Stats>();
-  for (const given of textsIn(values)) {
-    const text = pathOf(given.trim());
-    if (text === '' || text.length > LONGEST_PATH || /[\n\0]/.test(text)) continue;
-    for (const path of isAbsolute(text) ? [text] : [...bases].map((base) => resolve(base, text))) {
-      const stats = statOf(path);
-      if (stats?.isFile() && stats.size > 0) found.set(path, stats);
-    }
-  }
-  return found;
+/** Where its program may look for what it is given: only its maker knows. */
+function placesNamed(values: JsonObject, words: readonly string[], folder: string): string[] {
+  const given = words.map((word) => word.replace(/^--?[\w-]+=/, '')).filter((word) => isAbsolute(word));
+  const own = [folder, homedir(), ...given];
+  const bases = new Set([...own, ...given.map((place) => dirname(place))]);
+  const places = textsIn(values).flatMap((each) => {
+    const text = pathOf(each.trim());
+    if (text === '' || text.length > LONGEST_PATH || /[\n\0]/.test(text)) return [];
+    return isAbsolute(text) ? [text] : [...bases].map((base) => resolve(base, text));
+  });
+  // Any text may name one, and an agent led astray would.
+  return [...new Set(places)].filter((place) => !isOnOtherServer(place, own));
 }
 
 const isSame = (one: Stats, other: Stats | undefined): boolean =>
@@ -55,14 +53,18 @@ export async function keepingReplaced<Answer>(
   { values, words, folder }: { values: JsonObject; words: readonly string[]; folder: string },
   work: () => Promise<Answer>,
 ): Promise<{ answer: Answer; keptAt?: string }> {
-  const named = [...filesNamed(values, words, folder)].filter(([path]) => !isInside(trashOf({ root }), path));
-  const size = named.reduce((sum, [, stats]) => sum + stats.size, 0);
+  const places = placesNamed(values, words, folder);
+  const named = places.flatMap((path) => {
+    const stats = isInside(trashOf({ root }), path) ? undefined : statOf(path);
+    return stats?.isFile() && stats.size > 0 ? [{ path, stats }] : [];
+  });
+  const size = named.reduce((sum, { stats }) => sum + stats.size, 0);
   if (named.length === 0 || size > MOST_BYTES) return { answer: await work() };
   // Others may look into the project, and most of these are only read.
   const copies = mkdtempSync(join(machineFolder(), 'replaced-'));
   try {
     const before: { path: string; stats: Stats; copy: string }[] = [];
-    for (const [at, [path, stats]] of named.entries()) {
+    for (const [at, { path, stats }] of named.entries()) {
       const copy = join(copies, String(at));
       // What its user may not read, his tool doesn't write either.
       const isCopied = await copyFile(path, copy, constants.COPYFILE_FICLONE).then(
@@ -72,12 +74,13 @@ export async function keepingReplaced<Answer>(
       if (isCopied) before.push({ path, stats, copy });
     }
     const keep = async () => {
-      const now = textsIn(values)
-        .filter((text) => !isInside(tmpdir(), text.trim()))
-        .map((text) => statOf(text.trim())?.ino);
-      // One that was only given another name is still there, unless the system tidies up.
+      // One that only has another name or folder now is still there, unless the system tidies up.
+      const isMoved = ({ path, stats }: { path: string; stats: Stats }) =>
+        places
+          .flatMap((place) => [place, join(place, basename(path))])
+          .some((place) => !isInside(tmpdir(), place) && statOf(place)?.ino === stats.ino);
       const lost = before.filter(
-        ({ path, stats }) => !isSame(stats, statOf(path)) && (statOf(path) || !now.includes(stats.ino)),
+        (file) => !isSame(file.stats, statOf(file.path)) && (statOf(file.path) || !isMoved(file)),
       );
       return lost.length > 0 ? { keptAt: await keepCopies({ root }, lost) } : {};
     };
