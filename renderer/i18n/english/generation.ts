@@ -154,6 +154,7 @@ export const GENERATION_ENGLISH: Readonly<Record<string, string>> = {
   修改这张图: 'Change this picture',
   生成新图片: 'New picture',
   修改图片: 'Change',
+  修改中: 'Changing',
   '想怎么改这张图？': 'What should be different in this picture?',
   '描述镜头里发生的事…': 'Describe what happens in the shot…',
   '生成 3D 模型': 'Generate',

@@ -123,7 +123,7 @@ function NodeGeneration({ node, kind, referenceControl }: GenerationComposerProp
         }
         disabled={locked}
         busy={isBusy}
-        busyLabel={generation.tool}
+        busyLabel={generation.tool === REDRAW.label ? '修改中' : generation.tool}
         sendDisabled={modelId === '' || isEmpty}
         sendLabel={isChange ? '修改图片' : words.send}
         onModelChange={generation.chooseModel}
