@@ -27,6 +27,7 @@ import {
   publishMediaOperation,
 } from '../../media-generation/operations/media-operations.ts';
 import type { StoredWrite } from '../../model/canvas-editing.ts';
+import { chosenNameOf } from '../../model/project/project-title.ts';
 import { registerExitGuard } from '../../persistence/persistence-registry.ts';
 import { announceTaskCompletion } from '../../settings/completion-notices.ts';
 import type { EditorCanvas } from '../editing/editor-canvas.ts';
@@ -200,12 +201,14 @@ async function exportBrevloTimeline(
   const { outputPath, sha256, size, probe } = made;
   const renderMode = 'renderMode' in made ? made.renderMode : 'project-interchange';
   const titles = canvas.getDocument().nodes.map((card) => dataOf(card).title);
+  const named = await chosenNameOf(canvas, backend).catch(() => undefined);
+  const extension = /\.\w+$/.exec(outputPath)?.[0] ?? '';
   const placed = {
     assetId: `asset:export:${randomUUID()}`,
     nodeId: `export_${randomUUID()}`,
     kind: KINDS[format] ?? ('file' as const),
     sourcePath: outputPath,
-    label: filmFileName(clipEditorState(node) ?? {}, /\.\w+$/.exec(outputPath)?.[0] ?? '', titles),
+    label: filmFileName(clipEditorState(node) ?? {}, extension, titles, named),
     sourceNodeId: nodeId,
     position: placeDerived(canvas.getDocument(), node),
     metadata: { exportFormat: format, sha256, renderMode, probe, duration: probe.duration },

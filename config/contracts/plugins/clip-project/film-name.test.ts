@@ -40,3 +40,12 @@ test('a film that is made anew is told from the one before', () => {
   assert.equal(filmFileName({}, '.mp4', titles), '成片 3.mp4');
   assert.equal(filmFileName({}, '.wav', ['成片.mp4']), '成片.wav');
 });
+
+test('a film of several pictures is called after the place where it is made', () => {
+  const tracks = { v1: [{ title: 'fox.png' }, { title: 'owl.png' }] };
+  assert.equal(
+    filmFileName({ tracks }, '.mp4', ['The little fox.mp4'], 'The little fox'),
+    'The little fox 2.mp4',
+  );
+  assert.equal(filmName({ tracks, title: 'Good night' }, 'The little fox'), 'Good night');
+});

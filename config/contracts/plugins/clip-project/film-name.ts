@@ -6,22 +6,27 @@ import { shownVersions } from './caption-versions.ts';
 import { defaultClipState } from './clip-timeline.ts';
 
 /** That of its file, which tells it from those that were made before. */
-export function filmFileName(timeline: JsonObject, extension: string, titles: readonly unknown[]): string {
+export function filmFileName(
+  timeline: JsonObject,
+  extension: string,
+  titles: readonly unknown[],
+  place?: string,
+): string {
   const taken = titles.map((title) => textOf(title)).filter((title) => title.endsWith(extension));
   const names = taken.map((title) => title.slice(0, title.length - extension.length));
-  return nextFreeName(filmName(timeline), names) + extension;
+  return nextFreeName(filmName(timeline, place), names) + extension;
 }
 
 /**
- * As its user has called it, if he has, or else as the one film or recording that it is cut of. One with subtitles in several
- * languages says which it shows.
+ * As its user has called it, if he has, or else as the one film or recording that it is cut of, or the place where it is made.
+ * One with subtitles in several languages says which it shows.
  */
-export function filmName(timeline: JsonObject): string {
+export function filmName(timeline: JsonObject, place = '成片'): string {
   const { title } = timeline;
   const name =
     isNonBlank(title) && title !== defaultClipState().title
       ? title.trim()
-      : (nameOfSource(timeline) ?? '成片');
+      : (nameOfSource(timeline) ?? place);
   const version = versionOf(timeline);
   return version ? `${name} (${version})` : name;
 }

@@ -30,6 +30,7 @@ import type { TimelineExport } from '../../../../config/contracts/plugins/clip-s
 import { within } from '../../../../config/contracts/values/number-grid.ts';
 import { randomUUID } from '../../../../config/contracts/values/random-uuid.ts';
 import { translateHere } from '../../../i18n/translate.ts';
+import { chosenNameOf } from '../../../model/project/project-title.ts';
 import { flushPersistenceScope } from '../../../persistence/persistence-registry.ts';
 import type { MethodCall, MethodResult } from '../agent-method.ts';
 import { requireUnlocked } from '../canvas/canvas-write.ts';
@@ -77,7 +78,8 @@ export async function exportClipTimeline(params: TimelineExport, call: MethodCal
   const probe: JsonObject = { ...size, ...made.probe };
   const { provenance, ...told } = exportAssetMetadata(format, sha256, 'ffmpeg', probe);
   const titles = document.nodes.map((card) => dataOf(card).title);
-  const label = filmFileName(timeline, `.${format}`, titles);
+  const named = await chosenNameOf(place, backend).catch(() => undefined);
+  const label = filmFileName(timeline, `.${format}`, titles, named);
   const kind = format === 'mp4' ? 'video' : 'audio';
   const film = {
     kind: kind as 'video' | 'audio',
