@@ -62,6 +62,8 @@ export async function packSteps(
       if (!used) continue;
       base = used;
       const files = [packedStepName(step, used), ...baseNames(used)];
+      // Also for one that was there: the process that wrote it may have ended before it came to this.
+      flushFolder(folder);
       await exclusively(() => {
         if (files.every((name) => existsSync(join(folder, name)))) rmSync(path, { force: true });
       });
@@ -135,6 +137,5 @@ async function packStep(
   // A canvas that is brought back from a step says from when it is.
   const { atime, mtime } = statSync(path);
   utimesSync(target, atime, mtime);
-  flushFolder(folder);
   return holdsStep(target) ? base : undefined;
 }
