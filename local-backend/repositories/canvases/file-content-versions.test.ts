@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { hashFile } from '../../files/file-identity.ts';
@@ -50,10 +50,10 @@ function readAsset(store: ProjectStore) {
 }
 
 /** A project whose text file was edited once, with a step back to the older text. */
-function openEditedProject(t: Parameters<typeof openTestProject>[0]) {
+function openEditedProject(t: Parameters<typeof openTestProject>[0], ending = 'md') {
   const store = openTestProject(t, canvas(fileNode));
   revisionedWrite(store, 1, () => {
-    writeContent(store, 'one.md', 'older');
+    writeContent(store, `one.${ending}`, 'older');
     return { ledger: { action: 'asset.create' } };
   });
   revisionedWrite(store, 2, ({ current }) => {
@@ -77,6 +77,13 @@ test('undo of a text file edit brings its older text back, and redo the newer on
   assert.ok(canvasHistoryStep(store, { expectedRevision: 4, action: 'redo' }).ok);
   assert.equal(readFileSync(readAsset(store).artifactPath, 'utf8'), 'newer');
   assert.equal(readAsset(store).contentVersion, 4);
+});
+
+test('undo finds the older text of a script that came in an archive and is only read now', (t) => {
+  const store = openEditedProject(t, 'js');
+  renameSync(join(store.assetDirectory, 'one.js'), join(store.assetDirectory, 'one.js.txt'));
+  assert.ok(canvasHistoryStep(store, { expectedRevision: 3, action: 'undo' }).ok);
+  assert.equal(readFileSync(readAsset(store).artifactPath, 'utf8'), 'older');
 });
 
 test('a text can be brought back after a clean-up has removed another file with the same text', (t) => {

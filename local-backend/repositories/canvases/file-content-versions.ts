@@ -1,9 +1,11 @@
 // The contents of text files that an undo entry pins, so that a step brings them back with the canvas. Every version
 // of such a file stays in the asset folder; an entry holds only which one it was.
+import { existsSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { CanvasDocument } from '../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../config/contracts/failure.ts';
+import { isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
 import { ensureContained } from '../../files/contained-path.ts';
 import { type FileIdentity, hashFile } from '../../files/file-identity.ts';
 import { type AssetRecord, recoverAssetNode } from '../assets/asset-recovery.ts';
@@ -128,7 +130,9 @@ function assetAtVersion(
 /** Where the project keeps this version; refuses one that names no file of its asset folder. */
 export function fileContentVersionPath(store: ProjectStore, version: unknown): string {
   if (!isVersion(version)) throw failure('file_history_invalid');
-  return ensureContained(store.assetDirectory, join(store.assetDirectory, ...version.path.split('/')));
+  const path = ensureContained(store.assetDirectory, join(store.assetDirectory, ...version.path.split('/')));
+  // With an archive from another computer it may have come under a name by which it is only read.
+  return isClicked(path) && !existsSync(path) && existsSync(path + READ) ? path + READ : path;
 }
 
 function isVersion(value: unknown): value is FileContentVersion {
