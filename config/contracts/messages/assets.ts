@@ -28,6 +28,10 @@ export const ASSET_MESSAGES: MessageTable = {
   ],
   assets_importing: ['正在导入 {count} 个文件…', 'Importing files: {count}…'],
   asset_catalog_unavailable: ['无法读取项目资产，请重试', 'The assets can’t be read. Try again.'],
+  cards_exported_in_part: [
+    '已导出到下载文件夹：{name}。{count} 个节点没有文件，未包含。',
+    'In your downloads now: {name}. Cards without a file stay here: {count}.',
+  ],
   card_file_unreadable: [
     '“{name}”无法读取，没有下载任何文件。{reason}',
     '“{name}” can’t be read, so nothing was downloaded. {reason}',

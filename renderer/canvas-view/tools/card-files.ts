@@ -3,20 +3,21 @@ import { nodesById, withDescendants } from '../../../config/canvas-model/documen
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
-import { failure, failureOf } from '../../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../../config/contracts/failure.ts';
 import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { nameOutside } from '../../media/name-outside.ts';
-import { saveFile } from '../../media/save-file.ts';
+import { handOut, saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
+import { showToast } from '../../ui/notices/toasts.ts';
 import { textFileOf } from './text-file-of.ts';
 
-/** Those of the cards that hold one, also inside of groups. */
-export function cardsWithFiles(document: CanvasDocument, nodeIds: readonly string[]): CanvasNode[] {
+/** With those inside of groups, in place of the groups. */
+export function chosenCards(document: CanvasDocument, nodeIds: readonly string[]): CanvasNode[] {
   const members = withDescendants(document, nodeIds);
-  return document.nodes.filter((node) => members.has(node.id) && holdsFile(node));
+  return document.nodes.filter(({ id, type }) => members.has(id) && type !== 'group');
 }
 
 /** Looks at the cards alone: it is asked at each change of the canvas. */
@@ -33,10 +34,13 @@ const ENDING = /\.[a-z0-9]{1,5}$/i;
 
 const isWritten = ({ type, data }: CanvasNode): boolean => type === 'text' && isNonBlank(data.text);
 
-/** Everything is called as its card is on the screen; an archive after the group, or after the first of its files. */
+/**
+ * Everything is called as its card is on the screen; an archive after the group, or after the first of its files. Whoever chose
+ * cards without a file, as tables are, reads that they stay.
+ */
 export async function downloadCardFiles(
   projectId: string,
-  files: readonly CanvasNode[],
+  cards: readonly CanvasNode[],
   group: CanvasNode | undefined,
   translate: (text: string) => string,
 ): Promise<void> {
@@ -44,6 +48,7 @@ export async function downloadCardFiles(
     const { title, filename } = dataOf(node);
     return plainFileName(shownNodeTitle(title || filename || '', node.type, translate));
   };
+  const files = cards.filter(holdsFile);
   const contents: Blob[] = [];
   const titles: string[] = [];
   for (const [index, node] of files.entries()) {
@@ -63,6 +68,9 @@ export async function downloadCardFiles(
   if (!only) return;
   const entries = names.map((name, index) => ({ name, read: async () => contents[index]! }));
   const title = (group && titleOf(group)) || (group ? translate('分组') : names[0]!.replace(ENDING, ''));
-  if (others.length === 0) saveFile(only, names[0]!);
-  else saveFile(await fileArchive(entries), `${title}.zip`);
+  const content = others.length === 0 ? only : await fileArchive(entries);
+  const name = others.length === 0 ? names[0]! : `${title}.zip`;
+  const count = cards.length - files.length;
+  if (count === 0) saveFile(content, name);
+  else showToast(finding('cards_exported_in_part', { name: handOut(content, name), count }));
 }

@@ -7,7 +7,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { showAlert } from '../../ui/notices/alerts.ts';
 import { useCanvasCards } from '../cards/canvas-cards.ts';
 import { useFromCanvas } from '../cards/use-canvas-document.ts';
-import { cardsWithFiles, downloadCardFiles, haveFiles } from './card-files.ts';
+import { chosenCards, downloadCardFiles, haveFiles } from './card-files.ts';
 
 export interface DownloadCardsProps {
   nodeIds: readonly string[];
@@ -27,7 +27,7 @@ export function DownloadCards({ nodeIds, label, actionId }: DownloadCardsProps) 
       const document = editing.getDocument();
       const [first, ...others] = nodeIds;
       const only = others.length === 0 ? nodesById(document).get(first!) : undefined;
-      await downloadCardFiles(editing.projectId, cardsWithFiles(document, nodeIds), only, t);
+      await downloadCardFiles(editing.projectId, chosenCards(document, nodeIds), only, t);
     } catch (error) {
       void showAlert(failureOf(error));
     } finally {
