@@ -10,6 +10,7 @@ import { LOOPBACK_CERTIFICATE } from '../stand-ins/https/loopback.ts';
 import { openApplicationSetup } from './application-setup.ts';
 import { openKeyring } from './keyring.ts';
 import { action, fileDialog, takeShot } from './page-actions.ts';
+import { changeCanvas } from './stored-edit.ts';
 import { until } from './until.ts';
 
 const media = createTestMedia({ after });
@@ -111,12 +112,25 @@ const pathOfResult = (page: Page): Promise<string | undefined> =>
     'the result',
   );
 
+/** To the picture that was imported. */
+const linkText = (page: Page, text: string): Promise<void> =>
+  changeCanvas(page, ({ nodes, edges }) => {
+    const { id, position } = nodes.find((node) => node.id.startsWith('import_'))!;
+    const at = { position: { x: position.x - 400, y: position.y }, size: { width: 300, height: 200 } };
+    const ports = { sourcePortId: 'canvas-source', targetPortId: 'canvas-target' };
+    return {
+      nodes: [...nodes, { id: 'words', type: 'text', ...at, data: { title: 'Words', text } }],
+      edges: [...edges, { id: 'link', sourceNodeId: 'words', targetNodeId: id, ...ports }],
+    };
+  });
+
 test('a service paints what is brushed over; everything else in the photo stays', async (context) => {
   const { baseUrl, seen, page, press } = await openSetup(context);
   const photo = media.picture('counter.png', 'testsrc2=s=800x600');
   const files = await fileDialog(page, () => press(action('canvas.start.files')));
   await files.accept([photo]);
   await press('[data-node-id^="import_"] .node-card-header');
+  await linkText(page, 'The bakery is in Lisbon.');
   await press(action('canvas.image-node.tool-annotate'));
   await press(action('canvas.image-tool.first-model'));
   await chooseService(page, baseUrl);
@@ -131,7 +145,7 @@ test('a service paints what is brushed over; everything else in the photo stays'
   await press(`${action('canvas.enhance-image.submit')}:enabled`);
   const result = await pathOfResult(page);
   const order = seen.find(({ url }) => url.endsWith('/images/edits'))!;
-  assert.match(Buffer.from(order.body, 'latin1').toString(), /a loaf of bread/);
+  assert.match(Buffer.from(order.body, 'latin1').toString(), /The bakery is in Lisbon\..*a loaf of bread/s);
   const [before, after] = [pixelsOf(photo), pixelsOf(result!)];
   assert.deepEqual([after.width, after.height], [800, 600]);
   assert.notDeepEqual(after.at(600, 420), before.at(600, 420));

@@ -1,5 +1,6 @@
 // The road over cloud providers. An order may cost money: it is sent once, its task is kept until its result has come, and
 // the result is written once for each task.
+import { composeCanvasReferencePrompt } from '../../../config/canvas-model/links/connected-inputs.ts';
 import {
   type CloudOrder,
   ORDER_UNCONFIRMED,
@@ -297,7 +298,8 @@ async function orderedInput(
   const shown = { kind: 'image', role: 'reference', mimeType: picture.type } as const;
   const connected = await references({ ...request, operation: 'generate' });
   const images = [{ ...shown, base64: await toBase64(picture) }, ...connected];
-  return { input: { ...cloudInput(asked, route, images), prompt }, part };
+  const wish = composeCanvasReferencePrompt(dataOf(node).referenceText ?? '', prompt);
+  return { input: { ...cloudInput(asked, route, images), prompt: wish }, part };
 }
 
 /** The picture that is edited comes first, then what is connected, each once. */
