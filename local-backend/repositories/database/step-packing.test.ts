@@ -109,12 +109,13 @@ test('a damaged file takes one step with it at the most', async (t) => {
 test('steps that are added later don’t rely on a base that was damaged meanwhile', async (t) => {
   const { store, editOn } = openEdited(t, 5);
   await packSteps(store.projectDirectory, turn);
-  const [one] = filesIn(store, 'packed').filter((name) => name.endsWith('.1.zst'));
-  rmSync(join(store.projectDirectory, 'canvases/history/packed', one!));
+  const bases = filesIn(store, 'packed').filter((name) => name.endsWith('.1.zst'));
+  const remove = (name: string) => rmSync(join(store.projectDirectory, 'canvases/history/packed', name));
+  bases.forEach(remove);
   editOn(5);
   await packSteps(store.projectDirectory, turn);
   assert.deepEqual(filesIn(store, 'objects'), []);
-  rmSync(join(store.projectDirectory, 'canvases/history/packed', one!.replace('.1.', '.2.')));
+  for (const base of bases) remove(base.replace('.1.', '.2.'));
   assert.equal(readableCanvasHistory(openAgain(t, store)).past.length, 5);
 });
 
