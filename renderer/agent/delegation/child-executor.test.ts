@@ -50,3 +50,23 @@ test('each turn of a helper is paid for by the request that has begun it', async
   );
   assert.deepEqual(paid, [budget, budget]);
 });
+
+test('all helpers of a message together ask its model only so often', async () => {
+  let asked = 0;
+  const think: Think = async () => {
+    asked += 1;
+    const params = { query: `part ${asked}` };
+    const read = { callId: `read-${asked}`, method: 'canvas.grep_text', params, validation: { ok: true } };
+    return { text: '', toolCalls: [read as unknown as ProviderToolCall] };
+  };
+  await inProject(['a'], async (manager) => {
+    const { helper } = openWindow(manager, createConversation('chat'), think);
+    for (const id of ['child_1', 'child_2', 'child_3', 'child_4']) {
+      const child = { id, role: 'Reader', goal: 'Look', signal: new AbortController().signal };
+      await assert.rejects(helper({ ...child, emit() {}, takeMessages: () => [] }), {
+        code: 'AGENT_ROLE_STEP_LIMIT',
+      });
+    }
+  });
+  assert.equal(asked, 120);
+});

@@ -22,6 +22,8 @@ const READS_ONLY = {
   code: 'CHILD_AGENT_READ_ONLY',
   message: 'A helper only reads. Tell what should be done.',
 };
+/** Of all helpers of a message together: each costs money, and a page that one has read may ask for ever more of them. */
+const MOST_ASKED = 120;
 const roleText = (role: string) =>
   `You are an isolated child agent acting as ${role}. Complete only this delegated goal, use available read tools when needed, and return a concise evidence-based result. Do not claim host mutations.`;
 const followUp = (messages: readonly string[]) =>
@@ -30,9 +32,14 @@ const followUp = (messages: readonly string[]) =>
 const mayUse = ({ nature, method }: CatalogTool): boolean =>
   nature === 'read' && !method.startsWith('agent.');
 
-export const childExecutor =
-  (work: ChildWork): ChildExecutor =>
-  async (child) => {
+export function childExecutor(work: ChildWork): ChildExecutor {
+  let asked = 0;
+  const stream: AgentTransport['stream'] = (request) => {
+    if (asked === MOST_ASKED) throw failure('AGENT_ROLE_STEP_LIMIT');
+    asked += 1;
+    return work.transport.stream(request);
+  };
+  return async (child) => {
     const { id, goal, role, signal } = child;
     const { chosen, texts, ledger, place } = work;
     const own = work
@@ -48,7 +55,7 @@ export const childExecutor =
         place: { ...place, threadKey: id },
         ...(budget && { policy: budget.policy, paidBy: budget }),
         systemPrompt: roleText(role),
-        transport: transportOf(work.transport, child, place.projectId),
+        transport: transportOf({ ...work.transport, stream }, child, place.projectId),
         shown: { ...unseenTurn(id), call: ({ method }) => calledBy(child, method) },
         questions: { ask: async () => undefined },
         belongingTo: async () => ({ instructions: '', media: [] }),
@@ -64,6 +71,7 @@ export const childExecutor =
       prompt = followUp(more);
     }
   };
+}
 
 function calledBy(child: ChildHandle, method: string) {
   child.emit({ type: 'tool', text: method });
