@@ -131,11 +131,13 @@ export function createPluginService(
       const { enabled } = await projects.pluginState(projectId, `plugin:${found.id}`);
       if (!enabled) throw new Error('plugin_disabled');
       const projectRoot = fileStorage?.roots(projectId).project ?? applicationRoot;
-      const { answer, keptAt } = await keepingReplaced(
-        projectRoot,
-        { values, words: found.args, folder: found.rootDirectory },
-        () => invokePluginRuntime(found, tool, values, { projectId, projectRoot }),
-      );
+      const run = () => invokePluginRuntime(found, tool, values, { projectId, projectRoot });
+      const call = { values, words: found.args, folder: found.rootDirectory };
+      // Nobody waits for copies of a film that is only looked at.
+      const { answer, keptAt } =
+        tool.mutates || found.isForeign
+          ? await keepingReplaced(projectRoot, call, run)
+          : { answer: await run(), keptAt: undefined };
       return {
         ...answer,
         ...(keptAt && { keptAt }),
