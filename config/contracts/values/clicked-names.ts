@@ -26,8 +26,11 @@ export const isClicked = (name: string): boolean =>
   isProgramName(name) || isShownFetched(name) || isScriptName(name);
 
 const ENDING = /\.[a-z][^.\s\\/]*$/i;
-/** Behind any other ending a file is only read. */
+/** With this behind its name a file is only read, whatever else that says. */
 export const READ = '.txt';
+
+/** Where nobody has brought a program, whoever has given the name. */
+export const asRead = (name: string): string => (isClicked(name) ? name + READ : name);
 
 /** Whoever has named a file may have called a text like a program: one stays one only where its user has brought it as one. */
 export function nameByFile(name: string, keptPath: string): string {

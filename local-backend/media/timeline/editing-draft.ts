@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import { finiteTimelineNumber as finite } from '../../../config/contracts/media/clip-caption-presentation.ts';
-import { calmName, isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
+import { asRead, calmName } from '../../../config/contracts/values/clicked-names.ts';
 import { withSlashes } from '../../files/with-slashes.ts';
 import type { DocumentPlan } from './export-plan.ts';
 import {
@@ -195,8 +195,7 @@ function mediaOf(
     const media = item.media!;
     const source = pathOfAsset(assetPaths, assetIdOf(item));
     const name = calmName(safeName(media.name || media.id), source);
-    // No medium is a program.
-    const fileName = uniqueName(isClicked(name) ? name + READ : name, taken);
+    const fileName = uniqueName(asRead(name), taken);
     return {
       media,
       materialId: uid(),

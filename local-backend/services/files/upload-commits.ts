@@ -31,7 +31,7 @@ import type { OnCanvas } from '../../../config/contracts/operations/inputs.ts';
 import type { ProjectSnapshot } from '../../../config/contracts/project-answers.ts';
 import type { ProjectAsset } from '../../../config/contracts/project-asset.ts';
 import { type Of, required } from '../../../config/contracts/schema.ts';
-import { isClicked, READ } from '../../../config/contracts/values/clicked-names.ts';
+import { asRead } from '../../../config/contracts/values/clicked-names.ts';
 import { sha256 } from '../../files/catalog-files.ts';
 import { hashInBlocks } from '../../files/metered-copy.ts';
 import { safeName } from '../../files/safe-file-name.ts';
@@ -64,12 +64,13 @@ export function createUploadCommits(context: FileServiceContext) {
   async function upload(request: unknown): Promise<StagedUpload> {
     const { name: given, mimeType, dataBase64, fromPhone, ...payload } = requirePayload(request);
     // A lost phone would leave a program among the project's pictures.
-    const name = fromPhone === true && isClicked(String(given)) ? given + READ : given;
+    const called = String(given ?? '');
+    const name = fromPhone === true ? asRead(called) : called;
     const projectId = projectIdFrom(payload);
     await repository.openProject(projectId);
-    const staged = storage.stage(projectId, String(name ?? ''), bytesFromBase64(dataBase64));
+    const staged = storage.stage(projectId, name, bytesFromBase64(dataBase64));
     const { path, size, sha256: digest } = staged;
-    const type = mimeFor(String(name), mimeType);
+    const type = mimeFor(name, mimeType);
     return { ok: true, projectId, path, relative: path, staged: true, size, sha256: digest, mimeType: type };
   }
 

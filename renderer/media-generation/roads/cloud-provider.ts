@@ -52,7 +52,7 @@ import {
 import { cloudInput } from './cloud-input.ts';
 import { receiptResult, refusalError } from './generated-receipt.ts';
 import { paintsPart, partToPaint, withPaintedPart } from './painted-part.ts';
-import { requireReadRoute } from './read-cloud-workflow.ts';
+import { requireReadRoute } from './read-cloud-route.ts';
 import { sendablePicture } from './sendable-picture.ts';
 
 export type KnownCloudTask = CloudMediaTask & { taskId: string };
