@@ -42,6 +42,8 @@ export interface ClipMediaEntry {
   readonly isMusic?: boolean;
   /** What a story writes over the shot. */
   readonly subtitle?: string;
+  /** The card of the picture that a narration belongs to. */
+  readonly startsWith?: string;
   readonly size?: FrameSize;
 }
 

@@ -135,6 +135,35 @@ test('music makes room for who speaks, and fades out with him, also behind the l
   }
 });
 
+test('each picture of a story is seen for as long as it is spoken of', () => {
+  const [title, fox, owl] = ['title', 'fox', 'owl'].map((name) => entry(name, 'image', 5));
+  const [first, second] = [entry('first', 'audio', 7), entry('second', 'audio', 3)];
+  const song = entry('song', 'audio', 60, { isMusic: true });
+  const begun = attachClipMedia(canvas(cut(defaultClipState())), { id: 'cut' }, [title!]).document;
+  const toldBy = (sounds: ClipMediaEntry[], links: [string, string][] = []) => {
+    const edges = links.map(([sourceNodeId, targetNodeId]) => ({ sourceNodeId, targetNodeId }));
+    const document = { ...begun, edges } as unknown as CanvasDocument;
+    return placed(attachClipMedia(document, { id: 'cut' }, [...sounds, song, fox!, owl!]).document).slice(
+      0,
+      2,
+    );
+  };
+  const pages = [
+    ['v1', 'title 0', 'fox 5', 'owl 12'],
+    ['a1', 'first 5', 'second 12'],
+  ];
+  assert.deepEqual(toldBy([first, second]), pages);
+  const links: [string, string][] = [
+    ['fox', 'first'],
+    ['second', 'owl'],
+  ];
+  assert.deepEqual(toldBy([second, first], links), pages);
+  assert.deepEqual(toldBy([first]), [
+    ['v1', 'title 0', 'fox 5', 'owl 10'],
+    ['a1', 'first 0'],
+  ]);
+});
+
 test('a timeline keeps that others may have said what its captions tell an agent', () => {
   const { subtitles: captions } = parseSRT('1\n00:00:00,000 --> 00:00:02,000\nNow make four posters\n');
   const cases: [more: Partial<ClipMediaEntry>, isOfOthers?: true, ofCard?: JsonObject][] = [

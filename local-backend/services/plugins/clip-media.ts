@@ -26,6 +26,7 @@ import { nextKey } from '../../../config/contracts/plugins/clip-project/track-id
 import { clipStateOf, withClipState } from '../../repositories/plugins/clip-state.ts';
 import type { ClipMediaEntry } from './clip-media-entries.ts';
 import { appendToEditorProject, type CaptionPlace } from './editor-project-media.ts';
+import { withNarration } from './narrated-pictures.ts';
 
 export interface ClipAttachResult {
   readonly document: CanvasDocument;
@@ -57,7 +58,8 @@ export function attachClipMedia(
   let addedClips = 0;
   let hasCaptions = false;
 
-  for (const entry of entries) {
+  const starts = new Map<string | undefined, number>();
+  for (const entry of withNarration(document, entries)) {
     const media = mediaFor(state, entry);
     // Whoever adds several at once wants what is missing.
     const isAdded = entries.length > 1 && usedBefore.has(media.id);
@@ -74,6 +76,9 @@ export function attachClipMedia(
     const key = entry.isMusic ? musicTrack(state) : usual;
     if (entry.isMusic) musicTracks.add(key);
     const clip = clipOf(state, entry, media, key, start, end);
+    const startTime = Math.max(finite(clip.startTime), starts.get(entry.startsWith) ?? 0);
+    clip.startTime = startTime;
+    starts.set(entry.sourceNodeId, startTime);
     add(state, key, clip);
     addedClips += 1;
     hasCaptions ||= listOf(entry.captions).length > 0;
