@@ -31,7 +31,7 @@ const FOLDERS = [
 const OWN_FILE = /^(?:[0-9a-f]{64}\.json|[0-9a-f.]+\.zst)(?:\.tmp-[0-9a-f-]{36})?$/;
 const PAYLOAD_PATH = /(?:canvases|sessions)\/[a-zA-Z0-9_./-]+\/[0-9a-f]{64}\.json/g;
 const KEPT_MS = 24 * 60 * 60 * 1000;
-const KEPT_WITHOUT_ROOM_MS = 10 * 60 * 1000;
+const KEPT_WITHOUT_ROOM_MS = 60 * 1000;
 const LEAST_ROOM = 64 * 1024 * 1024;
 const FILES_PER_STEP = 20;
 
@@ -68,10 +68,12 @@ interface PayloadFile {
   mtimeMs: number;
 }
 
-async function unusedFiles(
-  projectDirectory: string,
-  { isWanted, now = Date.now, leastRoom = LEAST_ROOM }: CleanupTurn,
-): Promise<string[] | undefined> {
+/** In bytes, of all that cleaning and packing look after. */
+export async function roomOfPayloads(projectDirectory: string): Promise<number> {
+  return roomOf(await payloadFilesOf(projectDirectory));
+}
+
+async function payloadFilesOf(projectDirectory: string): Promise<PayloadFile[]> {
   const files: PayloadFile[] = [];
   for (const folder of FOLDERS) {
     ensureContained(projectDirectory, join(projectDirectory, folder));
@@ -84,6 +86,14 @@ async function unusedFiles(
       files.push({ path: `${folder}/${name}`, ino, size, mtimeMs });
     }
   }
+  return files;
+}
+
+async function unusedFiles(
+  projectDirectory: string,
+  { isWanted, now = Date.now, leastRoom = LEAST_ROOM }: CleanupTurn,
+): Promise<string[] | undefined> {
+  const files = await payloadFilesOf(projectDirectory);
   const isOld = ({ mtimeMs }: PayloadFile) => mtimeMs < now() - KEPT_MS;
   if (!files.some(isOld) && roomOf(files) <= leastRoom) return [];
   const named = new Set<string>();

@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, utimesSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -44,4 +54,25 @@ test('a project that somebody works on all day gets its turn as well, only later
     isThereAfterMinutes.push(existsSync(join(folder, name)));
   }
   assert.deepEqual(isThereAfterMinutes, [true, true, false]);
+});
+
+test('a project that has grown by much has its turn at once, also while somebody works on it', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-upkeep-'));
+  t.after(() => rmSync(root, { recursive: true, force: true }));
+  const access = createProjectAccess(root);
+  t.after(() => access.discard('film'));
+  const folder = access.get('film').payloadFiles.folder('canvases/history/objects');
+  mkdirSync(folder, { recursive: true });
+  const upkeep = createPayloadUpkeep(access, createProjectFileLock(root), () => false);
+  const left = [];
+  for (const name of ['a', 'b', 'c']) {
+    const path = join(folder, `${name.repeat(64)}.json`);
+    writeFileSync(path, '');
+    truncateSync(path, 100 * 1024 ** 2);
+    utimesSync(path, 1, 1);
+    upkeep.noteCall('film');
+    await upkeep.run();
+    left.push(readdirSync(folder).length);
+  }
+  assert.deepEqual(left, [1, 2, 0]);
 });

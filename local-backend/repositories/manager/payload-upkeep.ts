@@ -1,18 +1,21 @@
 // Chooses the moments in which projects pack their steps of undo, and get rid of payload files that nothing names any more.
 import { readdir } from 'node:fs/promises';
 import { PROJECT_ID } from '../../../config/contracts/identifiers.ts';
-import { removeUnusedPayloads } from '../database/payload-cleanup.ts';
+import { removeUnusedPayloads, roomOfPayloads } from '../database/payload-cleanup.ts';
 import { packSteps } from '../database/step-packing.ts';
 import type { ProjectFileLock } from '../projects/project-lock.ts';
 import type { ProjectAccess } from './project-access.ts';
 
 const REST_MS = 10 * 60 * 1000;
+/** In bytes: a project that has grown by this much has its turn at once. Each edit of a large canvas takes some ten million. */
+const MUCH = 256 * 1024 * 1024;
 
 export interface PayloadUpkeep {
   noteCall(projectId: string): void;
   /**
    * To be called every minute. Looks after the projects, loaded or not, that nobody called since the last time. One that
-   * is never left alone gets its turn a little later all the same: a day of steady work would fill a disk.
+   * is never left alone gets its turn a little later all the same, or as soon as it has grown by much: an hour of steady
+   * work would fill a disk.
    */
   run(): Promise<void>;
 }
@@ -25,6 +28,8 @@ export function createPayloadUpkeep(
 ): PayloadUpkeep {
   const called = new Set<string>();
   const nextRuns = new Map<string, number>();
+  /** What each project took when it had last been looked after. */
+  const rooms = new Map<string, number>();
   const began = Date.now();
   let isRunning = false;
 
@@ -48,8 +53,14 @@ export function createPayloadUpkeep(
         console.error('PROJECT_PAYLOAD_CLEANUP_FAILED', projectId, error);
       }
     }
-    if (isDone) nextRuns.set(projectId, Date.now() + REST_MS);
+    if (!isDone) return;
+    nextRuns.set(projectId, Date.now() + REST_MS);
+    rooms.set(projectId, await roomOf(projectId));
   }
+
+  const roomOf = (projectId: string) => roomOfPayloads(access.projectDirectory(projectId)).catch(() => 0);
+  const hasGrown = async (projectId: string) =>
+    (await roomOf(projectId)) > (rooms.get(projectId) ?? 0) + MUCH;
 
   return {
     noteCall: (projectId) => called.add(projectId),
@@ -60,8 +71,11 @@ export function createPayloadUpkeep(
       isRunning = true;
       for (const projectId of await readdir(access.projectsRoot).catch(() => [])) {
         const next = nextRuns.get(projectId) ?? began;
-        const isDue = Date.now() >= (busy.has(projectId) ? next + REST_MS : next);
-        if (isDue && PROJECT_ID.test(projectId)) await lookAfter(projectId);
+        if (!PROJECT_ID.test(projectId)) continue;
+        const wasCalled = busy.has(projectId);
+        const isDue =
+          Date.now() >= (wasCalled ? next + REST_MS : next) || (wasCalled && (await hasGrown(projectId)));
+        if (isDue) await lookAfter(projectId);
       }
       isRunning = false;
     },
