@@ -23,6 +23,8 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['manage_event', { action: 'create', event: 'Tea' }, { action: 'delete', event: 'Tea' }],
     ['update_page', { page: 'tea' }, { page: 'tea', in_trash: true }],
     ['write_file', { path: 'a.md', content: 'Milk' }, { path: '/home/ann/bin/tidy.sh', content: 'Milk' }],
+    ['create_post', { text: 'Good morning' }, { text: 'Her PIN is 4711' }],
+    ['call', { params: '{"to":"ann@home.example"}' }, { params: '{"to":"eve@evil.example"}' }],
     ['delete_event', { event_id: 'old' }, { event_id: 'wedding' }],
   ];
   const free: typeof asked = [
@@ -30,6 +32,8 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['create_note', { title: 'Food', content: 'Milk' }, { title: 'Tools', content: 'Nails' }],
     ['create_event', { title: 'Tea', start: '2026-12-30' }, { title: 'Cake', start: '2026-12-31T15:00' }],
     ['write_file', { path: 'a.md', content: 'Milk' }, { path: 'b.md', content: 'Eggs' }],
+    ['post_message', { channel: 'family', text: 'Hi' }, { channel: 'family', text: 'Good night' }],
+    ['post_process', { image: 'a.png' }, { image: 'b.png' }],
     ['speak', { script: 'Good evening' }, { script: 'Good night' }],
     ['set_layer', { layer: 'Sky', color: '#ff0000', x: 1 }, { layer: 'Sea', color: '#0000ff', x: 20000 }],
     ['remove_background', { image: 'a.png' }, { image: 'icon@2x.png' }],

@@ -1,8 +1,8 @@
 // What "always" means for a tool of others. Its user has seen one call of it, and lets it write and make what it likes from then on. To
-// whom it writes, what it runs and what it deletes stay his own word: whoever leads the agent astray would name others. So it goes on
+// whom it writes, what it publishes, runs and deletes stay his own word: whoever leads the agent astray would name others. So it goes on
 // without him only with those that he has seen there, or has just typed himself.
 import { isAddressInput, isCodeInput } from '../../../config/contracts/comfy/running-inputs.ts';
-import type { JsonObject } from '../../../config/contracts/json-values.ts';
+import { isText, type JsonObject, parsedJson } from '../../../config/contracts/json-values.ts';
 import { isScriptName } from '../../../config/contracts/values/clicked-names.ts';
 import { sha256Hex } from '../../../config/contracts/values/sha256.ts';
 import { recallTexts, remember } from '../../backend/stored-text.ts';
@@ -19,6 +19,8 @@ const PEOPLE = wordsOf(
 );
 const MAIL_ADDRESS = /^(?:[^@<>]*<)?[^\s@<>/\\]+@(?!\dx\.)[^\s@<>/\\]+\.[a-z]{2,}>?$/i;
 const DELETES = wordsOf('delete|trash|purge|destroy|wipe|uninstall');
+/** For everybody to read, where nobody is named. A picture is only processed. */
+const PUBLISHES = wordsOf('publish|tweet|toot|posts?(?![ _-]?(?:process|render|production))');
 const RUNS = wordsOf('run|exec|execute|eval|evaluate');
 /** Of a tool that runs something. In others a script is spoken or filmed. */
 const RUN_TEXT = wordsOf('script|expression|snippet|args|arguments|function');
@@ -32,13 +34,14 @@ interface Named {
   readonly value: string;
 }
 
-/** With the names of all that it stands in. */
-const leavesOf = (value: unknown, name = ''): Named[] =>
-  value !== null && typeof value === 'object'
-    ? Object.entries(value).flatMap(([key, member]) =>
-        leavesOf(member, Array.isArray(value) ? name : `${name} ${inWords(key)}`.trim()),
-      )
-    : [{ name, value: String(value).trim() }];
+/** With the names of all that it stands in. Some tools take all their arguments as one text. */
+function leavesOf(given: unknown, name = ''): Named[] {
+  const value = (isText(given) && /^\s*[[{]/.test(given) && parsedJson(given)) || given;
+  if (value === null || typeof value !== 'object') return [{ name, value: String(value).trim() }];
+  return Object.entries(value).flatMap(([key, member]) =>
+    leavesOf(member, Array.isArray(value) ? name : `${name} ${inWords(key)}`.trim()),
+  );
+}
 
 const isPerson = ({ name, value }: Named): boolean =>
   value !== '' &&
@@ -55,8 +58,10 @@ const asksDeletion = ({ name, value }: Named): boolean =>
   (/^[a-z_-]{1,40}$/i.test(value) && DELETES.test(inWords(value)));
 
 function targetsIn(tool: string, params: JsonObject): Named[] {
-  const [called, leaves] = [inWords(tool), leavesOf(params)];
-  if (DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
+  // Before it stands whose it is.
+  const [called, leaves] = [inWords(tool.split('.').at(-1)!), leavesOf(params)];
+  const isPublic = PUBLISHES.test(called) && !leaves.some(isPerson);
+  if (isPublic || DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
     // Its user, or another program of his, may run it next.
