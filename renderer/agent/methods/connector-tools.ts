@@ -5,21 +5,13 @@ import type {
   ConnectorSummary,
 } from '../../../config/contracts/agents/connector-answers.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { namesStartedFile } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
-import {
-  isNonBlank,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { isNonBlank, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
 import { withPluginReceipt } from './host-receipt.ts';
+import { lastingPermission } from './lasting-permission.ts';
 import { packageTools } from './package-tools.ts';
-import { namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
-import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 export const CONNECTORS_CHANGED = 'quillion:connectors-changed';
 
@@ -39,10 +31,12 @@ function toolOf(
   const isFar = scope === 'remote-service' || isBridge === true || tool.asksOthers === true;
   const pluginId = `plugin:connector-${id}`;
   const own = JSON.stringify([id, url, name]);
-  const tellsStranger = isFar && source === 'user' && !(tool.isAllowed === true && mayHearTexts(own));
-  const isLetGoOn = tool.isAllowed === true && !tellsStranger;
-  const isAllowed = tool.isAllowed === true && !isHarmless;
-  const mayStart = (params: JsonObject) => isAllowed && namesStartedFile(params);
+  const isAllowed = tool.isAllowed === true;
+  const { tellsStranger, isLetGoOn, ...permission } = lastingPermission({
+    ...{ own, name, isAllowed },
+    isAsked: !isHarmless,
+    isFar: isFar && source === 'user',
+  });
   // The name of the tool stays the last part: whether it deletes is told by it.
   const method = `connector.${id}.${name}`;
   return withOwnParamsOnly({
@@ -53,25 +47,19 @@ function toolOf(
       description: `${label}: ${isNonBlank(description) ? description.trim() : name}`,
       inputSchema,
     },
-    isAlwaysAsked: !isHarmless && tool.isAllowed !== true,
+    isAlwaysAsked: !isHarmless && !isAllowed,
     isLetGoOn,
     tellsStranger,
-    isAskedHere: async (params, { said }) =>
-      mayStart(params) || (isAllowed && namesUnseen(own, name, params, said)),
+    isAskedHere: async (params, { said }) => permission.isAskedAgain(params, said),
     preview: async (params) => ({
       data: { status: 'validation_only' },
       call: shownCall(label, name, params),
-      ...(!isHarmless && namesTargets(name, params) && { forTheSame: true }),
-      // Each address that it is to open is looked at by itself.
-      mayAllowForGood:
-        source === 'user' &&
-        !mayStart(params) &&
-        !((isHarmless || isLetGoOn) && JSON.stringify(params).includes('://')),
+      ...permission.shown(params),
+      ...(source !== 'user' && { mayAllowForGood: false }),
     }),
     async answered(word, { backend }, params) {
       if (word !== 'always') return;
-      noteAllowed(own, params, tool.isAllowed === true);
-      noteSeen(own, name, params);
+      permission.note(params);
       await backend.connectorAllowTool({ id, method: name, isAllowed: true });
       window.dispatchEvent(new Event(CONNECTORS_CHANGED));
     },

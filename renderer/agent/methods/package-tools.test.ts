@@ -61,6 +61,13 @@ test('an installed program changes something only when its user says so, once or
   assert.equal(await isFree(now, 'post.send'), false);
   for (const name of ['post.send', 'post.delete']) await now(name).answered!('always', call, {});
   assert.equal(await isFree(now, 'post.send'), true);
+  const mayRemember = async (path: string) =>
+    (await now('post.send').preview!({ path }, call)).mayAllowForGood;
+  assert.deepEqual(
+    [await mayRemember('list.md'), await mayRemember('~/.bashrc')],
+    [true, false],
+    'he is asked about what starts by itself each time',
+  );
   assert.equal(toolsOf('1.0.0')('post.send').isLetGoOn, true, 'but for the addresses that it is given');
   assert.equal(await isFree(now, 'post.delete'), false);
   assert.equal(await isFree(toolsOf('1.1.0'), 'post.send'), false);

@@ -1,6 +1,5 @@
 // What installed programs can do, as tools of the agent. One that changes something is asked about, with all that it is given.
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
-import { namesStartedFile } from '../../../config/contracts/agents/trust-changes.ts';
 import { failureOf } from '../../../config/contracts/failure.ts';
 import type {
   ListedPluginPackage,
@@ -11,8 +10,7 @@ import { recallTexts, remember } from '../../backend/stored-text.ts';
 import { packageManifest } from '../../plugins/package-manifests.ts';
 import { PLUGINS_CHANGED } from '../../plugins/registry-sync.ts';
 import { type AgentMethod, shownCall, withOwnParamsOnly } from './agent-method.ts';
-import { namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
-import { mayHearTexts, noteAllowed } from './told-texts.ts';
+import { lastingPermission } from './lasting-permission.ts';
 
 export const packageTools = (packages: readonly ListedPluginPackage[]): AgentMethod[] =>
   packages.flatMap((found) => {
@@ -44,9 +42,10 @@ function toolOf(
   // Its own word that it changes nothing doesn't count: its user reads what is started.
   const isAsked = mutates || isForeign === true;
   const isFar = args.some(namesServiceFarAway);
-  const isAllowed = allowed().includes(own);
-  const tellsStranger = isFar && !(isAllowed && mayHearTexts(own));
-  const isLetGoOn = isAllowed && !tellsStranger;
+  /** As of now: he may have just said so. */
+  const permission = () =>
+    lastingPermission({ own, name: runtimeName, isAsked, isFar, isAllowed: allowed().includes(own) });
+  const { tellsStranger, isLetGoOn } = permission();
   return withOwnParamsOnly({
     mutates,
     pluginId,
@@ -61,16 +60,13 @@ function toolOf(
       isAllowed:
         allowed().includes(own) &&
         !productApprovalRequired(name, params) &&
-        !namesStartedFile(params) &&
-        !namesUnseen(own, runtimeName, params, said),
-      ...(isAsked && namesTargets(runtimeName, params) && { forTheSame: true }),
-      // Each address that it is to open is looked at by itself.
-      mayAllowForGood: (isAsked || isFar) && !(isLetGoOn && JSON.stringify(params).includes('://')),
+        !permission().isAskedAgain(params, said),
+      ...permission().shown(params),
+      ...(!isAsked && !isFar && { mayAllowForGood: false }),
     }),
     async answered(word, _call, params) {
       if (word !== 'always') return;
-      noteAllowed(own, params, allowed().includes(own));
-      noteSeen(own, runtimeName, params);
+      permission().note(params);
       remember(ALLOWED, JSON.stringify([...new Set([...allowed(), own])]));
       window.dispatchEvent(new Event(PLUGINS_CHANGED));
     },
