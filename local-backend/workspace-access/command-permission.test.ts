@@ -28,7 +28,9 @@ test('the last rule that fits decides, and a saved one spares the question but n
   const contentDigest = 'a'.repeat(64);
   const saved = rule('allow', 'python tools/check.py *', { projectId: 'film', saved: true, contentDigest });
   assert.equal(run('python tools/check.py slow', { rules: [saved] }, contentDigest).source, 'saved-rule');
-  assert.equal(run('python tools/check.py slow', { rules: [saved] }, 'b'.repeat(64)).effect, 'ask');
+  const { effect, wasAllowed } = run('python tools/check.py slow', { rules: [saved] }, 'b'.repeat(64));
+  assert.deepEqual([effect, wasAllowed], ['ask', true], 'asked about again, since it is another one');
+  assert.equal(run('python tools/other.py', { rules: [saved] }, contentDigest).wasAllowed, undefined);
   const banned = { rules: [rule('deny', 'python *'), saved] };
   assert.equal(run('python tools/check.py', banned, contentDigest).effect, 'deny');
   assert.equal(run('npm test', {}).save.length, 1);

@@ -49,6 +49,8 @@ export interface WorkspacePermissionDecision {
   readonly save: readonly WorkspaceCommandCheck[];
   readonly checks?: readonly WorkspaceCommandCheck[];
   readonly reason?: string;
+  /** For good, with other code than it would run now. */
+  readonly wasAllowed?: true;
 }
 
 /** The policy as far as commands are concerned. */
@@ -200,9 +202,10 @@ export function evaluateWorkspaceCommand(
       (rule) => rule.saved && (rule.contentDigest === undefined || rule.contentDigest === contentDigest),
     );
     if (effect === 'ask' && save.length > 0 && saved) {
-      return { effect: 'allow' as const, source: 'saved-rule', rule: saved };
+      return { effect: 'allow' as const, source: 'saved-rule', rule: saved, wasAllowed: false };
     }
-    return { effect, source: configured ? 'configured-rule' : 'mode', rule: configured };
+    const wasAllowed = !saved && eligible.some((rule) => rule.saved);
+    return { effect, source: configured ? 'configured-rule' : 'mode', rule: configured, wasAllowed };
   });
   const effect = (['deny', 'ask', 'allow'] as const).find((each) =>
     decided.some((one) => one.effect === each),
@@ -214,6 +217,7 @@ export function evaluateWorkspaceCommand(
     source: sources.size === 1 ? decisive[0]!.source : 'mixed',
     ruleIds: [...new Set(decisive.flatMap(({ rule }) => (rule ? [digest(rule)] : [])))],
     save: effect === 'ask' ? save : [],
+    ...(effect === 'ask' && decisive.some(({ wasAllowed }) => wasAllowed) && { wasAllowed: true }),
     checks,
   };
 }

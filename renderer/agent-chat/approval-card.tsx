@@ -156,6 +156,7 @@ function OpenApproval({
         {t(asksByTool(waiting) ? `${toolLabel(method)}？` : headingOf(waiting), { count })}
       </h3>
       {waiting.hasChanged && <p>{t('设置在确认前已变化，请再次确认。')}</p>}
+      {waiting.wasAllowed && <p>{t('你已始终允许它，但它运行的代码有改动：')}</p>}
       {waiting.call && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long call is scrolled by keys, too
         <p className="chat-approval-call" tabIndex={0} dir="auto">

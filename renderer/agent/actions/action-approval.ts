@@ -129,6 +129,7 @@ export async function askUser(
       ...(intent && { intent }),
       ...(called && { call: called }),
       ...(shown.forAnyArguments && { forAnyArguments: true }),
+      ...(shown.wasAllowed && { wasAllowed: true }),
       ...(shown.forTheSame && { forTheSame: true }),
       ...(order && {
         order: {

@@ -32,6 +32,8 @@ export interface WaitingApproval {
   readonly mayAllowForGood: boolean;
   /** And then with other arguments, too. */
   readonly forAnyArguments?: boolean;
+  /** For good, when it ran other code. */
+  readonly wasAllowed?: boolean;
   /** And then only to whom, or with what, he has seen it. */
   readonly forTheSame?: boolean;
   /** The user may say what is to be different, and is asked again. */

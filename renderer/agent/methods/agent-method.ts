@@ -77,6 +77,8 @@ export interface MethodPreview {
   readonly mayAllowForGood?: boolean;
   /** And then with other arguments, too. */
   readonly forAnyArguments?: boolean;
+  /** He has allowed it for good, and it would run other code by now. */
+  readonly wasAllowed?: boolean;
   /** And then only to whom, or with what, he has seen it. */
   readonly forTheSame?: boolean;
 }

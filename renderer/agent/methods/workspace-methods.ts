@@ -228,7 +228,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     const { projectId } = place;
     const asked = { projectId, actionId, method, params };
     const permission = await ask('/workspace/permissions/check', 'permission', asked);
-    const { effect, reason, save, contentDigest, unread, unreadDigest } = objectOf(permission);
+    const { effect, reason, save, wasAllowed, contentDigest, unread, unreadDigest } = objectOf(permission);
     if (effect === 'deny') {
       throw failure('WORKSPACE_PERMISSION_DENIED', isText(reason) ? { text: reason } : {});
     }
@@ -249,6 +249,7 @@ export function createWorkspaceMethods(post: Post = postWorkspaceRequest): reado
     return {
       ...{ data, targets, isAllowed, mayAllowForGood: listOf(save).length > 0 },
       ...(forAnyArguments && { forAnyArguments }),
+      ...(wasAllowed === true && { wasAllowed }),
       ...(documentHash && { documentHash }),
     };
   }

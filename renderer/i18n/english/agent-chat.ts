@@ -49,6 +49,7 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
     'A text of others, or a picture that was imported, may have asked for it, not you.',
   '本次请求已向付费服务下单 {count} 次，再下单需要你确认。':
     'For this message {count} were ordered from paid services already. You decide about any more.',
+  '你已始终允许它，但它运行的代码有改动：': 'You always allow it, but the code that it runs has changed:',
   '全部通过（本次请求同类操作）': 'Allow all of this kind for this message',
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   '始终允许（本项目的同一脚本，不限参数）': 'Always allow this script in this project, with any arguments',
