@@ -2,7 +2,10 @@
 // it, and only if the rules allow it now or he has just approved exactly this.
 import type { AgentActionRecord } from '../../config/contracts/agents/run-records.ts';
 import { readWorkspaceVerificationCommand } from '../../config/contracts/agents/verification-command.ts';
-import type { WorkspacePermissionRule } from '../../config/contracts/agents/workspace-command-policy.ts';
+import {
+  OUTDATED,
+  type WorkspacePermissionRule,
+} from '../../config/contracts/agents/workspace-command-policy.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import {
   isObject,
@@ -98,8 +101,8 @@ export function createWorkspaceCommandDecisionAuthority({
     describeCommand(method, params);
     const workspace = files.workspaceOf(projectId);
     const contentDigest = workspace.contentDigest(method, params);
-    const isOfCode = (rule: WorkspacePermissionRule) =>
-      rule.contentDigest !== undefined && rule.projectId === projectId;
+    const isOfCode = ({ contentDigest: allowed = OUTDATED, ...rule }: WorkspacePermissionRule) =>
+      allowed !== OUTDATED && rule.projectId === projectId;
     const changed = contentDigest && authorization.rules.some(isOfCode) ? workspace.changedCode() : [];
     // With other code behind it, it is no longer the one that was allowed.
     const known = changed.length > 0 ? undefined : contentDigest;

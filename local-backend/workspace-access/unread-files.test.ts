@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { OUTDATED } from '../../config/contracts/agents/workspace-command-policy.ts';
 import { createWorkspaceFileAuthority } from './workspace-file-authority.ts';
 
 function openWorkspaces(context: TestContext) {
@@ -144,10 +145,11 @@ test('a command that was allowed for good is asked about again once an agent has
   const { dataRoot, workspaceOf, configuration } = openWorkspaces(context);
   const { write } = workspaceOf('film');
   const [own, other] = ['film', 'next'].map((projectId) => ({ projectId, contentDigest: 'a' }));
+  const [ownBefore, otherBefore] = [own, other].map((rule) => ({ ...rule, contentDigest: OUTDATED }));
   const cases = [
-    ['tool.js', [other]],
+    ['tool.js', [ownBefore, other]],
     [join(dataRoot, 'code/notes.md'), [own, other]],
-    [join(dataRoot, 'code/tool.js'), []],
+    [join(dataRoot, 'code/tool.js'), [ownBefore, otherBefore]],
   ] as const;
   for (const [path, left] of cases) {
     configuration.update({ rules: [own!, other!] });

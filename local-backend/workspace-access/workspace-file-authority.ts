@@ -6,6 +6,10 @@ import {
   packageScripts,
   readWorkspaceVerificationCommand,
 } from '../../config/contracts/agents/verification-command.ts';
+import {
+  OUTDATED,
+  type WorkspacePermissionRule,
+} from '../../config/contracts/agents/workspace-command-policy.ts';
 import { failure, failureOf } from '../../config/contracts/failure.ts';
 import { isText, type JsonObject, objectOf, textsIn } from '../../config/contracts/json-values.ts';
 import { isInside } from '../files/contained-path.ts';
@@ -97,11 +101,11 @@ export function createWorkspaceFileAuthority(options: WorkspaceFileAuthorityOpti
     const { rules, policyDigest: expectedPolicyDigest } = configuration.read();
     // What lies outside of the projects may be loaded by the commands of each.
     const isShared = !isInside(options.projectsRoot, written);
-    const kept = rules.filter(
-      (rule) => rule.contentDigest === undefined || !(isShared || rule.projectId === projectId),
-    );
-    if (kept.length === rules.length) return;
-    configuration.update({ rules: kept, expectedPolicyDigest }, { source: 'chat-always', projectId });
+    const isMeant = ({ contentDigest = OUTDATED, ...rule }: WorkspacePermissionRule) =>
+      contentDigest !== OUTDATED && (isShared || rule.projectId === projectId);
+    if (!rules.some(isMeant)) return;
+    const left = rules.map((rule) => (isMeant(rule) ? { ...rule, contentDigest: OUTDATED } : rule));
+    configuration.update({ rules: left, expectedPolicyDigest }, { source: 'chat-always', projectId });
   }
 
   /** They run without a question. Whoever wants other ones takes them out first, and the user decides about the new ones. */

@@ -25,6 +25,9 @@ export interface WorkspacePermissionRule {
   contentDigest?: string;
 }
 
+/** In place of the digest once its code is another one: nothing has this one, and its user reads why he is asked again. */
+export const OUTDATED = '0'.repeat(64);
+
 export type CommandApproval = (typeof APPROVALS)[number];
 
 /** Each gives more room than the one before it. */
