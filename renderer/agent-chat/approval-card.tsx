@@ -50,7 +50,7 @@ const asksByTool = ({ isDeletion, method, order, call }: WaitingApproval): boole
   !isDeletion && !order && !call && !opensAddress(method);
 
 function headingOf({ isDeletion, targets, method, order }: WaitingApproval): string {
-  if (order?.mayBeFree) return '用你的工作流生成素材？';
+  if (order?.mayBeFree) return '要生成吗？';
   if (order) return order.ordered > 0 ? '继续生成付费素材？' : '生成付费素材？';
   if (opensAddress(method)) return OPENING_ADDRESS.title;
   if (!isDeletion) return '等待确认';
@@ -88,7 +88,7 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
   const { kind, service, model, text, sent = [], ordered, isLed, mayBeFree } = order;
   return (
     <>
-      <p>{[t(KINDS[kind]), ...(mayBeFree ? [] : [t(service)]), t(model)].join(' · ')}</p>
+      <p>{[KINDS[kind], service, model].map((word) => t(word)).join(' · ')}</p>
       {text && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a long prompt is scrolled by keys, too
         <p className="chat-approval-call" tabIndex={0} dir="auto">
@@ -99,7 +99,7 @@ function PaidOrderText({ order, projectId }: { order: AskedOrder; projectId: str
       {isLed && (
         <p className="chat-approval-hint">{t('可能是他人写的内容或导入的图片要求生成的，而不是你。')}</p>
       )}
-      {mayBeFree && <p className="chat-approval-hint">{t('如果工作流会调用付费服务，就会产生费用。')}</p>}
+      {mayBeFree && <p className="chat-approval-hint">{t('这可能会产生费用，或用掉套餐里的额度。')}</p>}
       {ordered > 0 && !isLed && (
         <p className="chat-approval-hint">
           {t('本次请求已向付费服务下单 {count} 次，再下单需要你确认。', { count: ordered })}

@@ -4,6 +4,7 @@ import type { CloudMediaKind } from './provider-protocol.ts';
 const NAMES: Readonly<Record<string, string>> = {
   bfl: 'Black Forest Labs',
   'codex-cli-image': 'Codex',
+  comfyui: 'ComfyUI',
   dashscope: 'Alibaba Cloud',
   elevenlabs: 'ElevenLabs',
   fal: 'fal',

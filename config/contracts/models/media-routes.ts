@@ -34,16 +34,16 @@ const invalid = () => new Error('MEDIA_ROUTE_SETTINGS_INVALID');
 /** Services take money for what they make; this machine, and ComfyUI, don't. */
 export const isPaidRoute = (route: MediaRoute | undefined): boolean => route?.source === 'cloud';
 
-/**
- * ComfyUI itself takes no money, but a node of a pack may call a service that does, with a key that its user has given it once. By the
- * workflow nobody can tell; those that come with the application have none.
- */
-export const mayBePaidRoute = (route: MediaRoute | undefined): boolean =>
-  isPaidRoute(route) || textOf(route?.workflowId).startsWith('user:');
-
 /** Whoever makes it gets the words and pictures: Codex takes no money for each, and has them made far away, too. */
 export const isFarRoute = (route: MediaRoute | undefined): boolean =>
   isPaidRoute(route) || route?.providerId === 'codex-cli-image';
+
+/**
+ * ComfyUI itself takes no money, but a node of a pack may call a service that does, with a key that its user has given it once. By the
+ * workflow nobody can tell; those that come with the application have none. And of Codex his plan includes only so much.
+ */
+export const mayBePaidRoute = (route: MediaRoute | undefined): boolean =>
+  isFarRoute(route) || textOf(route?.workflowId).startsWith('user:');
 
 export const isSameModel = (one: Partial<MediaRoute> | undefined, other: Partial<MediaRoute>): boolean =>
   one?.source === other.source && one?.providerId === other.providerId && one?.modelId === other.modelId;

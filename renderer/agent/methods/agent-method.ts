@@ -133,7 +133,7 @@ export interface PaidOrder {
   readonly isOtherModel?: boolean;
   /** More than its service makes unless it is told to, and its user hasn't said so: it takes more money for that. */
   readonly isLarge?: boolean;
-  /** By a workflow of ComfyUI, of which nobody can tell whether it costs anything. */
+  /** By a workflow of ComfyUI, or by Codex: nobody can tell whether it costs anything. */
   readonly mayBeFree?: boolean;
 }
 

@@ -130,7 +130,9 @@ test('an agent hands no picture to Codex in place of this machine before its use
   const byCodex = { sourceNodeId: 'boat', model: 'codex-pictures' };
   const { service, isOtherModel, sent } = await order('image.generate', byCodex);
   assert.deepEqual([service, isOtherModel, sent?.length], ['Codex', true, 1]);
-  assert.equal(await order('image.generate', byCodex, 'Use Codex for it'), undefined);
+  // His plan includes only so many: where others may have asked for them, he decides about the next.
+  const named = await order('image.generate', byCodex, 'Use Codex for it');
+  assert.deepEqual([named.isOtherModel, named.mayBeFree], [false, true]);
   assert.equal(await order('image.generate', { sourceNodeId: 'boat' }), undefined);
 });
 
