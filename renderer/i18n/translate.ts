@@ -22,9 +22,12 @@ export function translateText(language: Language, said: Said, values?: FailureVa
 export const translateList = (language: Language, name: string): string =>
   (language === 'en' && LISTS_ENGLISH.get(name)) || translateText(language, name);
 
-/** For what is no component: in the language that the page speaks at that moment. Where there is none, as in a test, in Chinese. */
-export const translateHere: Translate = (...said) =>
-  translateText(globalThis.document?.documentElement.lang === 'en' ? 'en' : 'zh', ...said);
+/** That the page speaks at the moment. Where there is none, as in a test, Chinese. */
+export const languageHere = (): Language =>
+  globalThis.document?.documentElement.lang === 'en' ? 'en' : 'zh';
+
+/** For what is no component. */
+export const translateHere: Translate = (...said) => translateText(languageHere(), ...said);
 
 /** It may end in the name that it is about. */
 function englishReason(text: string): string {

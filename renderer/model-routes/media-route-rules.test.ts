@@ -7,7 +7,12 @@ import {
   withPrompt,
   withSizeNode,
 } from '../settings-dialog/generation-models/cloud-workflow-import.ts';
-import { deriveLegacyMediaRoutes, firstRoute, validateMediaRoutes } from './media-route-rules.ts';
+import {
+  cloudProvidersFor,
+  deriveLegacyMediaRoutes,
+  firstRoute,
+  validateMediaRoutes,
+} from './media-route-rules.ts';
 
 const local = (modelId: string, more: Partial<MediaRoute> = {}): MediaRoute => ({
   source: 'local',
@@ -49,6 +54,13 @@ test('a choice that can’t generate is named before the settings are saved', ()
       expected.map((code) => `${kind}:${code}`),
     );
   }
+});
+
+test('services begin with those that most people know who read the language', () => {
+  const ids = (language: 'en' | 'zh') => cloudProvidersFor('image', language).map(({ id }) => id);
+  assert.deepEqual(ids('en').slice(0, 2), ['openai-image', 'google-gemini']);
+  assert.deepEqual(ids('zh').slice(0, 2), ['volcengine-ark', 'dashscope']);
+  assert.deepEqual(ids('en').toSorted(), ids('zh').toSorted());
 });
 
 test('who adds a service begins with one that wants nothing but a key', () => {

@@ -1,15 +1,18 @@
 // Which model makes each kind of media: what can't be chosen, and what follows from a choice.
 
 import {
+  type MediaProvider,
   mediaProviderCatalog,
   mediaProviderIn,
   producing,
 } from '../../config/contracts/cloud-media/provider-catalog.ts';
+import { KNOWN_EVERYWHERE } from '../../config/contracts/cloud-media/provider-names.ts';
 import type { CloudMediaKind } from '../../config/contracts/cloud-media/provider-protocol.ts';
 import { validateCloudWorkflow } from '../../config/contracts/cloud-workflow/binding.ts';
 import { listOf, objectOf, textOf } from '../../config/contracts/json-values.ts';
 import type { MediaRoute, MediaRouteMap } from '../../config/contracts/models/media-routes.ts';
 import mediaKinds from '../../config/media-kinds.json' with { type: 'json' };
+import { languageHere } from '../i18n/translate.ts';
 import type { GenerationModelOption } from '../media-actions/generation-model-option.ts';
 import { mediaRouteFromOption } from './media-routes.ts';
 
@@ -88,10 +91,15 @@ export const localOffers = (
 ): readonly GenerationModelOption[] =>
   options.filter(({ origin, category }) => origin === 'local' && category === kind);
 
-export const cloudProvidersFor = (kind: string) =>
-  mediaProviderCatalog.filter(
+/** Those that its reader is likely to know come first. */
+export function cloudProvidersFor(kind: string, language = languageHere()): readonly MediaProvider[] {
+  const providers = mediaProviderCatalog.filter(
     (provider) => provider.source === 'cloud' && producing(provider, kind).length > 0,
   );
+  if (language === 'zh') return providers;
+  const known = KNOWN_EVERYWHERE.flatMap((id) => providers.find((provider) => provider.id === id) ?? []);
+  return [...new Set([...known, ...providers])];
+}
 
 /** The first offer of a source, and of a provider when one is named; none when there is none. */
 export function firstRoute(

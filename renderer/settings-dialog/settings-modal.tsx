@@ -115,15 +115,18 @@ function OpenSettings({ isShown, phase, sections, ...own }: OpenSettingsProps) {
               <Button actionId="settings.cancel" onClick={close}>
                 {t('关闭')}
               </Button>
-              <Button
-                look="primary"
-                busy={isSaving}
-                disabled={!hasChanges}
-                actionId="settings.save"
-                onClick={() => void controller.saveAll()}
-              >
-                {t('保存设置')}
-              </Button>
+              {/* A form has its own way to save. */}
+              {!form && (
+                <Button
+                  look="primary"
+                  busy={isSaving}
+                  disabled={!hasChanges}
+                  actionId="settings.save"
+                  onClick={() => void controller.saveAll()}
+                >
+                  {t('保存设置')}
+                </Button>
+              )}
             </footer>
           </div>
         </div>

@@ -25,6 +25,9 @@ const NAMES: Readonly<Record<string, string>> = {
   xai: 'xAI',
 };
 
+/** Whom most people know who don't read Chinese, best known first. */
+export const KNOWN_EVERYWHERE: readonly string[] = ['openai-image', 'openai-audio', 'google-gemini'];
+
 /** Newest first; each may be followed by a date. */
 export const GPT_IMAGE_MODELS = [
   'gpt-image-2.5-sunburst',

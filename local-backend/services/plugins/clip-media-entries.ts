@@ -3,6 +3,7 @@
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { cardMedium, UNKNOWN_SECONDS } from '../../../config/canvas-model/kinds/card-medium.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
+import { mediaPixelSize } from '../../../config/canvas-model/kinds/media-size.ts';
 import { isSpoken } from '../../../config/canvas-model/kinds/spoken-sound.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import {
@@ -110,7 +111,8 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
   // A shot is called the same everywhere, whatever its file is called.
-  const size = asset && sizeOfAsset(asset);
+  // Of a photo that came in by itself only its card knows.
+  const size = (asset && sizeOfAsset(asset)) ?? mediaPixelSize(node);
   const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {
     sourceNodeId: node.id,

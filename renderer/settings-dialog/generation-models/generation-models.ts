@@ -249,7 +249,6 @@ export function createGenerationModels(settings: SettingsController) {
           ...change,
         },
       })),
-    saveTypedCredential,
     clearCredential: (providerId: string) => saveCredential({ providerId, clearCredential: true }),
   });
 }

@@ -56,29 +56,24 @@ export function ProviderCredential({
           onValueChange={(baseUrl) => models.typeCredential(id, { baseUrl })}
         />
       </SettingsRow>
-      <div className="settings-block settings-actions">
-        <Button
-          disabled={!typed}
-          actionId="settings.media-provider.save"
-          onClick={() => void models.saveTypedCredential()}
-        >
-          {t('保存凭据')}
-        </Button>
-        {!isConfigured && account && (
-          <a className="ui-text-link" href={`https://${account}`} target="_blank" rel="noreferrer">
-            {t('获取密钥')}
-          </a>
-        )}
-        {isConfigured && (
-          <Button
-            look="quiet"
-            actionId="settings.media-provider.clear"
-            onClick={() => void models.clearCredential(id)}
-          >
-            {t('移除密钥')}
-          </Button>
-        )}
-      </div>
+      {(isConfigured || account) && (
+        <div className="settings-block settings-actions">
+          {!isConfigured && account && (
+            <a className="ui-text-link" href={`https://${account}`} target="_blank" rel="noreferrer">
+              {t('获取密钥')}
+            </a>
+          )}
+          {isConfigured && (
+            <Button
+              look="quiet"
+              actionId="settings.media-provider.clear"
+              onClick={() => void models.clearCredential(id)}
+            >
+              {t('移除密钥')}
+            </Button>
+          )}
+        </div>
+      )}
     </SettingsGroup>
   );
 }
