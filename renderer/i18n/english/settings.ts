@@ -492,6 +492,11 @@ export const SETTINGS_ENGLISH: Readonly<Record<string, string>> = {
   没有认出这是什么模型: 'Not recognised as any model',
   服务凭据: 'Access',
   保存凭据: 'Save access',
+  保留: 'Keep',
+  '也从 Agent 移除密钥？': 'Remove the key from the agent, too?',
+  'Agent 也有这个服务的密钥。移除后，它不能再用这个服务的模型。':
+    'The agent has a key of this service as well. Without it, it can’t use the models of this service.',
+  'Agent 的密钥没有移除：{reason}': 'The agent still has its key: {reason}',
   '无法保存：{problems}': 'Not saved: {problems}',
   生成模型: 'Model',
   本地服务: 'On this computer',

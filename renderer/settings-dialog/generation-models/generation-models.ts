@@ -17,6 +17,7 @@ import { firstRoute, validateMediaRoutes } from '../../model-routes/media-route-
 import { rememberLastUsedMediaRoute, writeMediaRouteSelection } from '../../settings/chosen-media-routes.ts';
 import { tellModelCatalogChanged } from '../../settings/model-catalog-event.ts';
 import type { SettingsController, SettingsDraft } from '../settings-controller.ts';
+import { offerToRemoveAgentKey } from './agent-key.ts';
 
 export interface GenerationModelsState
   extends Pick<MediaProviderPublicState, 'configuredProviderIds' | 'providerBaseUrls'> {
@@ -249,6 +250,15 @@ export function createGenerationModels(settings: SettingsController) {
           ...change,
         },
       })),
-    clearCredential: (providerId: string) => saveCredential({ providerId, clearCredential: true }),
+    async clearCredential({ id, defaultBaseUrl, credentialFields }: MediaProvider): Promise<void> {
+      const address = getState().providerBaseUrls[id] ?? defaultBaseUrl;
+      const isGone = await saveCredential({ providerId: id, clearCredential: true });
+      if (!isGone || credentialFields.length > 0) return;
+      try {
+        await offerToRemoveAgentKey(address, settings.backend());
+      } catch (error) {
+        settings.sayFailure('generationModels', 'Agent 的密钥没有移除：{reason}', error);
+      }
+    },
   });
 }

@@ -67,7 +67,7 @@ export function ProviderCredential({
             <Button
               look="quiet"
               actionId="settings.media-provider.clear"
-              onClick={() => void models.clearCredential(id)}
+              onClick={() => void models.clearCredential(provider)}
             >
               {t('移除密钥')}
             </Button>
