@@ -5,6 +5,7 @@ import { type Dirent, readdirSync, readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { isInside } from './contained-path.ts';
+import { errorCode } from './error-code.ts';
 import { machineFolder } from './machine-folder.ts';
 import { isFile, isFolder, isProgram } from './path-facts.ts';
 
@@ -84,25 +85,39 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   return folders.flatMap((folder) => {
     const own = programs.filter((path) => isInside(folder, path));
     const files = [...new Set([...own, ...codeBelow(folder)])].sort();
-    return files.map((path) => `${path.slice(folder.length + 1)} ${digestOf(path)}`);
+    return told(files, digestOf).map(([path, digest]) => `${path.slice(folder.length + 1)} ${digest}`);
   });
 }
 
 /** Shorter ones are code, and hardly any film is. */
 const LEAST_FILM = 2 * 1024 ** 2;
 
-/** All code that a command in the folder of a project may load, also from packages beside it, each with what tells another one from it. */
-export function codeOfProject(root: string): Map<string, string> {
-  const ofMedia = codeBelow(join(root, MEDIA), Infinity).filter(
-    (path) => !/\.m?ts$/i.test(path) || statSync(path).size < LEAST_FILM,
-  );
+/**
+ * All code that a command in the folder of a project may load, or a tool in its own, also from packages beside it, each with what tells
+ * another one from it.
+ */
+export function codeOfFolder(root: string): Map<string, string> {
+  const isFilm = (path: string) =>
+    /\.m?ts$/i.test(path) && Number(statSync(path, { throwIfNoEntry: false })?.size) >= LEAST_FILM;
+  const ofMedia = codeBelow(join(root, MEDIA), Infinity).filter((path) => !isFilm(path));
   const own = [...codeBelow(root, Infinity), ...ofMedia];
   const beside = codeBelow(join(dirname(root), PACKAGES), Infinity);
   // Of packages there may be thousands: they aren't read.
   return new Map(
-    [...own, ...beside].map((path) => [path, path.includes(PACKAGES) ? stampOf(path) : digestOf(path)]),
+    told([...own, ...beside], (path) => (path.includes(PACKAGES) ? stampOf(path) : digestOf(path))),
   );
 }
+
+/** Without what has gone since it was listed: programs write and delete while others are looked at. */
+const told = (paths: readonly string[], tell: (path: string) => string): [string, string][] =>
+  paths.flatMap((path) => {
+    try {
+      return [[path, tell(path)]];
+    } catch (error) {
+      if (errorCode(error) === 'ENOENT') return [];
+      throw error;
+    }
+  });
 
 /** The nearest first. A program that lies above projects has nothing to do with what is in them. */
 function codeBelow(folder: string, most = MOST, mostFolders = Math.max(most, MOST_FOLDERS)): string[] {

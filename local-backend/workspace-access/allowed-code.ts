@@ -4,7 +4,7 @@ import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { machineFolder } from '../files/machine-folder.ts';
-import { codeOfProject, loadedFolders, programsAmong } from '../files/programs-among.ts';
+import { codeOfFolder, loadedFolders, programsAmong } from '../files/programs-among.ts';
 import { readSettingsFile, writeSettingsFile } from '../files/settings-file.ts';
 
 export interface AllowedCode {
@@ -19,13 +19,15 @@ export interface AllowedCode {
 export function allowedCode(root: string, kind = 'allowed-code'): AllowedCode {
   const file = join(machineFolder(), kind, `${hash('sha256', root)}.json`);
 
-  function changed(): string[] {
+  function changed(code = codeOfFolder(root)): string[] {
     const known = readSettingsFile(file) ?? {};
-    return [...codeOfProject(root)].flatMap(([path, content]) => (known[path] === content ? [] : [path]));
+    return [...code].flatMap(([path, content]) => (known[path] === content ? [] : [path]));
   }
   function note(): void {
     try {
-      writeSettingsFile(file, Object.fromEntries(codeOfProject(root)));
+      const code = codeOfFolder(root);
+      // Most commands write none, and with packages it may be long.
+      if (!existsSync(file) || changed(code).length > 0) writeSettingsFile(file, Object.fromEntries(code));
     } catch (error) {
       // Its user is asked once more than he would have to be.
       console.error(`[workspace] the code of ${root} could not be noted`, error);
@@ -33,7 +35,7 @@ export function allowedCode(root: string, kind = 'allowed-code'): AllowedCode {
   }
 
   return Object.freeze({
-    changed,
+    changed: () => changed(),
     changedIfNoted: () => (existsSync(file) ? changed() : []),
     note,
     async during<Answer>(run: () => Promise<Answer>) {
