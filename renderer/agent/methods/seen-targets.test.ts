@@ -36,6 +36,9 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['post_process', { image: 'a.png' }, { image: 'b.png' }],
     ['speak', { script: 'Good evening' }, { script: 'Good night' }],
     ['set_layer', { layer: 'Sky', color: '#ff0000', x: 1 }, { layer: 'Sea', color: '#0000ff', x: 20000 }],
+    ['translate', { text: 'Hi', to: 'de' }, { text: 'Good night', to: 'pt-BR' }],
+    ['convert', { amount: 20, from: 'EUR', to: 'USD' }, { amount: 5, from: 'EUR', to: 'GBP' }],
+    ['create_note', { title: 'Food' }, { title: 'Learn Node.js' }],
     ['remove_background', { image: 'a.png' }, { image: 'icon@2x.png' }],
   ];
   for (const [at, [tool, seen, next]] of [...asked, ...free].entries()) {

@@ -43,11 +43,16 @@ function leavesOf(given: unknown, name = ''): Named[] {
   );
 }
 
+/** Numbers, days, and what it translates or converts to: "de", "pt-BR", "USD". */
+const NOBODY = /^\d{1,4}$|^\d{4}-\d\d-\d\d|^[a-z]{2}(?:-[A-Z]{2})?$|^[A-Z]{3}$/;
+/** Many things are called like a script: "Learn Node.js". */
+const SENTENCE = /^[^\\/\n]*\s[^\\/\n]*\.js$/i;
+
 const isPerson = ({ name, value }: Named): boolean =>
   value !== '' &&
   value.length <= LONGEST_NAME &&
   !value.includes('\n') &&
-  !/^\d{1,4}$|^\d{4}-\d\d-\d\d/.test(value) &&
+  !NOBODY.test(value) &&
   (PEOPLE.test(name) ||
     isAddressInput(name) ||
     value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
@@ -65,7 +70,7 @@ function targetsIn(tool: string, params: JsonObject): Named[] {
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
     // Its user, or another program of his, may run it next.
-    (isScriptName(value) && !value.includes('\n')) ||
+    (isScriptName(value) && !value.includes('\n') && !SENTENCE.test(value)) ||
     isCodeInput(name.replace(/script/gi, '')) ||
     (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
