@@ -1,8 +1,19 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, unlinkSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  unlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
+import { machineFolder } from '../files/machine-folder.ts';
 import { keepingReplaced } from './replaced-files.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'fabrio-replaced-'));
@@ -46,4 +57,16 @@ test('what a tool of others writes over or takes away stands in the trash of the
     const text = kept && readFileSync(join(root, keptAt ?? '', kept), 'utf8');
     assert.deepEqual([keptAt !== undefined, text], [kept !== undefined, kept && 'Ten years'], what);
   }
+});
+
+test('copies that were left by a killed process go with the next call', async () => {
+  const left = join(machineFolder(), 'replaced/call-left');
+  mkdirSync(left, { recursive: true });
+  writeFileSync(join(left, '0'), 'A film');
+  const before = Date.now() / 1000 - 2 * 24 * 60 * 60;
+  for (const path of [join(left, '0'), left]) utimesSync(path, before, before);
+  const film = join(folder, 'film.mp4');
+  writeFileSync(film, 'A film');
+  await keepingReplaced(folder, { values: { film }, words: [], folder }, async () => {});
+  assert.deepEqual(readdirSync(join(machineFolder(), 'replaced')), []);
 });

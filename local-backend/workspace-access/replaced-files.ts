@@ -1,13 +1,15 @@
 // A tool of others may write over a file of the user's, or take it away, and he may always allow it. What was there before goes on
 // standing in the trash of his project, as with what the agent itself replaces.
-import { constants, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
+import { constants, mkdirSync, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type JsonObject, textsIn } from '../../config/contracts/json-values.ts';
+import { removeAbandonedFolder } from '../files/abandoned-folder.ts';
 import { isInside, isOnOtherServer } from '../files/contained-path.ts';
 import { machineFolder } from '../files/machine-folder.ts';
+import { optionalNames } from '../files/optional-file.ts';
 import { keepCopies, trashOf } from './kept-files.ts';
 
 /** Of all files of a call. Larger films would keep their user waiting, and fill his disk. */
@@ -47,6 +49,14 @@ function placesNamed(values: JsonObject, words: readonly string[], folder: strin
 const isSame = (one: Stats, other: Stats | undefined): boolean =>
   one.ino === other?.ino && one.size === other.size && one.mtimeMs === other.mtimeMs;
 
+/** Others may look into the project, and most of the files that are copied are only read. */
+function newCopies(): string {
+  const folder = join(machineFolder(), 'replaced');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  for (const name of optionalNames(folder)) removeAbandonedFolder(join(folder, name));
+  return mkdtempSync(join(folder, 'call-'));
+}
+
 /** Does the work, and answers besides where in the project the files stand that it has changed or taken away. */
 export async function keepingReplaced<Answer>(
   root: string,
@@ -60,8 +70,7 @@ export async function keepingReplaced<Answer>(
   });
   const size = named.reduce((sum, { stats }) => sum + stats.size, 0);
   if (named.length === 0 || size > MOST_BYTES) return { answer: await work() };
-  // Others may look into the project, and most of these are only read.
-  const copies = mkdtempSync(join(machineFolder(), 'replaced-'));
+  const copies = newCopies();
   try {
     const before: { path: string; stats: Stats; copy: string }[] = [];
     for (const [at, { path, stats }] of named.entries()) {
