@@ -24,7 +24,10 @@ test('whoever downloads a group in which a table stands reads that the table sta
   const chosen = chosenCards({ nodes, edges: [] }, ['Film']);
   await downloadCardFiles('film', chosen, nodes[0], (text) => text);
   await downloadCardFiles('film', chosen.slice(0, 1), undefined, (text) => text);
-  const [partly, wholly] = pageToasts.list().slice(-2).map(({ text }) => text);
+  const [partly, wholly] = pageToasts
+    .list()
+    .slice(-2)
+    .map(({ text }) => text);
   assert.deepEqual(partly, finding('cards_exported_in_part', { name: 'Idea.txt', count: 1 }));
   assert.deepEqual(wholly, finding('project_exported', { name: 'Idea.txt' }));
 });
