@@ -41,6 +41,15 @@ test('what a tool of others writes over or takes away stands in the trash of the
       undefined,
     ],
     [
+      'given another name, and emptied there',
+      { from: 'diary.md', to: 'old.md' },
+      () => {
+        renameSync(place('diary.md'), place('old.md'));
+        writeFileSync(place('old.md'), '');
+      },
+      'diary.md',
+    ],
+    [
       'put into a folder',
       { file: 'diary.md', into: '.' },
       () => renameSync(place('diary.md'), join(root, 'diary.md')),

@@ -87,7 +87,7 @@ export async function keepingReplaced<Answer>(
       const isMoved = ({ path, stats }: { path: string; stats: Stats }) =>
         places
           .flatMap((place) => [place, join(place, basename(path))])
-          .some((place) => !isInside(tmpdir(), place) && statOf(place)?.ino === stats.ino);
+          .some((place) => !isInside(tmpdir(), place) && isSame(stats, statOf(place)));
       const lost = before.filter(
         (file) => !isSame(file.stats, statOf(file.path)) && (statOf(file.path) || !isMoved(file)),
       );
