@@ -263,7 +263,7 @@ test('a film linked to a longer file shows the new length, also after a restart,
   const dataBase64 = readFileSync(media.film('long.mp4', { seconds: 6 })).toString('base64');
   const relink = async (name: string) =>
     ask('/api/assets/relink', { ...(await basis()), assetId, dataBase64, name });
-  assert.equal((await relink('long.webm')).error, 'asset_relink_extension_invalid');
+  assert.equal((await relink('long.mp3')).error, 'asset_relink_extension_invalid');
   assert.ok((await relink('long.mp4')).ok);
   assert.equal(await lengthShown(), 6);
   // What can't be shown is linked again to a file of its own type.
