@@ -8,6 +8,7 @@ import type { IpcCalls } from './ipc.ts';
 import { createPage, type Page } from './page.ts';
 import { type EncodedPayload, encodedPayload, type Payload } from './page-messages.ts';
 import type { PageState } from './page-script.ts';
+import { createSavedFiles } from './saved-files.ts';
 
 export interface WindowOptions {
   /** Where the window stands, given the work area of the primary screen. */
@@ -27,6 +28,8 @@ export interface Windows {
   of(page: Page): AppWindow | undefined;
   /** To every page with a bridge. */
   broadcast(channel: string, payload: Payload): void;
+  /** Of a file that a page has handed out; null where nobody knows. */
+  savedFileName(address: string): Promise<string | null>;
 }
 
 export interface SystemTheme {
@@ -91,6 +94,7 @@ export function createWindows(
 ): WindowsHost {
   const events = createEvents<WindowsEvents>();
   const shown = new Map<string, Shown>();
+  const savedFiles = createSavedFiles();
   let browser: Promise<Browser> | null = null;
   let running: Browser | null = null;
   let stopping = false;
@@ -114,6 +118,7 @@ export function createWindows(
         shown.get(targetId)?.crash({ reason: status, exitCode: errorCode }),
       );
       started.exited.then(ended);
+      savedFiles.follow(started.pipe);
       started.pipe.send('Browser.grantPermissions', { origin: 'file:///', permissions });
       return started;
     } catch (error) {
@@ -244,6 +249,7 @@ export function createWindows(
       const encoded = encodedPayload(payload);
       for (const each of shown.values()) if (!each.own) each.sendEncoded(channel, encoded);
     },
+    savedFileName: savedFiles.nameOf,
     theme: () => ({ ...theme }),
     workAreas: () => (workAreas.length ? workAreas : [USUAL_SCREEN]),
     browser: getReady,

@@ -5,15 +5,15 @@ import { finding } from '../../config/contracts/failure.ts';
 import { pageToasts } from '../ui/notices/toasts.ts';
 import { saveFile } from './save-file.ts';
 
-test('a picture is saved with an ending, whatever dots its title has, and its user reads where it is', (context) => {
+test('a picture is saved with an ending, whatever dots its title has, and its user reads where it is', async (context) => {
   context.mock.timers.enable({ apis: ['setTimeout'] });
   const link = { href: '', download: '', click() {} };
   Object.assign(globalThis, { document: { createElement: () => link } });
-  saveFile(new Blob([], { type: 'image/png' }), '镜头 1.2');
+  await saveFile(new Blob([], { type: 'image/png' }), '镜头 1.2');
   assert.equal(link.download, '镜头 1.2.png');
   const text = pageToasts.list().at(-1)?.text;
   assert.deepEqual(text, finding('project_exported', { name: '镜头 1.2.png' }));
   // By this type the browser would call it a script.
-  saveFile(new Blob(['x'], { type: 'text/javascript' }), 'Photos of Rome');
+  await saveFile(new Blob(['x'], { type: 'text/javascript' }), 'Photos of Rome');
   assert.equal(resolveObjectURL(link.href)?.type, 'application/octet-stream');
 });

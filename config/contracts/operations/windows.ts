@@ -57,6 +57,12 @@ export const WINDOWS = {
     input: nothing,
     answer: answers<{ quitting: true }>(),
   }),
+  /** Of a file that the page has handed out, from its address there: the browser numbers those of one name. */
+  savedFileName: operation({
+    channel: 'window:saved-file-name',
+    input: given(record({ address: textUpTo(1000) })),
+    answer: answers<string | null>(),
+  }),
   notifyTaskCompletion: operation({
     channel: 'notification:task-completed',
     input: given(TASK_COMPLETION),
