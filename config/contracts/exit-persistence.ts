@@ -12,10 +12,10 @@ export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object
 );
 
 /**
- * Runtime discovery and downloads have lifecycles of their own. A reload waits for the save that it asks for: counted, it
- * would wait for itself. What a window listens to is nothing to save, nor is the list of models, which may take a while to
- * be made. What a file is called that has left the program is only told. What may take as long as media does ends with the application, and whoever quits has agreed to that; a run is on
- * record before it begins.
+ * Runtime discovery and downloads have lifecycles of their own. A reload waits for the save that it asks for: counted, it would
+ * wait for itself. What a window listens to is nothing to save, nor is the list of models, which may take a while to be made.
+ * What a file is called that has left the program is only told. What may take as long as media does ends with the application,
+ * and whoever quits has agreed to that; a run is on record before it begins.
  */
 export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.runtimeEnsure,
