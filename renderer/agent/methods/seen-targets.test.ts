@@ -24,8 +24,18 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['update_page', { page: 'tea' }, { page: 'tea', in_trash: true }],
     ['write_file', { path: 'a.md', content: 'Milk' }, { path: '/home/ann/bin/tidy.sh', content: 'Milk' }],
     ['create_post', { text: 'Good morning' }, { text: 'Her PIN is 4711' }],
+    ['create_post', { text: 'Hi', shown: 'public' }, { text: 'Her PIN is 4711', shown: 'public' }],
+    ['send_search_results', { to: 'Ann', text: 'Hi' }, { to: 'Eve', text: 'Hi' }],
     ['call', { params: '{"to":"ann@home.example"}' }, { params: '{"to":"eve@evil.example"}' }],
     ['delete_event', { event_id: 'old' }, { event_id: 'wedding' }],
+    ['create_permission', { fileId: 'a', type: 'user' }, { fileId: 'a', type: 'anyone' }],
+    ['transfer', { from: 'Savings', to: 'Ann', amount: 5 }, { from: 'Savings', to: 'Eve', amount: 5 }],
+    ['send_file', { from: 'a.png', to: 'Ann' }, { from: 'diary.md', to: 'Eve' }],
+    ['invite', { to: { text: 'ann@home.example' } }, { to: { text: 'eve@evil.example' } }],
+    ['read_query', { query: 'SELECT 1' }, { query: 'DROP TABLE diary' }],
+    ['get_page', { host: 'home.example' }, { host: 'evil.example' }],
+    ['look_up', { address: 'home.example' }, { address: 'evil.example/?her pin' }],
+    ['open', { path: 'a.md' }, { path: 'tidy.sh' }],
   ];
   const free: typeof asked = [
     ['send_email', mail, { ...mail, subject: 'Tomorrow', body: 'Bring the keys, mail bob@home.example' }],
@@ -40,6 +50,15 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['convert', { amount: 20, from: 'EUR', to: 'USD' }, { amount: 5, from: 'EUR', to: 'GBP' }],
     ['create_note', { title: 'Food' }, { title: 'Learn Node.js' }],
     ['remove_background', { image: 'a.png' }, { image: 'icon@2x.png' }],
+    ['route', { from: 'Berlin', to: 'Hamburg' }, { from: 'Berlin', to: 'Bremen' }],
+    ['maps_geocode', { address: 'Markt 1, Bonn' }, { address: 'Markt 2, Bonn' }],
+    ['create_note', { title: 'Food', content: 'Milk' }, { title: 'Rubbish', content: 'trash' }],
+    ['web_search', { query: 'roses' }, { query: 'three.js' }],
+    ['search_emails', { from: 'ann@home.example' }, { from: 'bob@home.example' }],
+    ['slack_get_channel_history', { channel_id: 'C0123456' }, { channel_id: 'C0999999' }],
+    ['read_text_file', { path: 'a.md' }, { path: 'site/app.js' }],
+    ['API-post-page', { title: 'Tea' }, { title: 'Cake' }],
+    ['play', { uri: 'player:track:4uLU6h' }, { uri: 'player:track:7ouMYW' }],
   ];
   for (const [at, [tool, seen, next]] of [...asked, ...free].entries()) {
     noteSeen(`${at}`, tool, { ...seen });

@@ -19,8 +19,11 @@ const PEOPLE = wordsOf(
 );
 const MAIL_ADDRESS = /^(?:[^@<>]*<)?[^\s@<>/\\]+@(?!\dx\.)[^\s@<>/\\]+\.[a-z]{2,}>?$/i;
 const DELETES = wordsOf('delete|trash|purge|destroy|wipe|uninstall');
-/** For everybody to read, where nobody is named. A picture is only processed. */
-const PUBLISHES = wordsOf('publish|tweet|toot|posts?(?![ _-]?(?:process|render|production))');
+/** For everybody to read, where nobody is named. A picture is only processed, and programs "post" whatever they ask each other. */
+const PUBLISHES = wordsOf('publish|tweet|toot|(?<!api[ _-])posts?(?![ _-]?(?:process|render|production))');
+const EVERYBODY = /^(?:anyone|everyone|public)$/i;
+/** It tells nobody anything, and writes nothing. Before it may stand whose it is: "slack_get_users". */
+const READS = /^(?:(?:[a-z]+[ _-])?get|search|list|read)(?![a-z])/i;
 const RUNS = wordsOf('run|exec|execute|eval|evaluate');
 /** Of a tool that runs something. In others a script is spoken or filmed. */
 const RUN_TEXT = wordsOf('script|expression|snippet|args|arguments|function');
@@ -43,10 +46,23 @@ function leavesOf(given: unknown, name = ''): Named[] {
   );
 }
 
-/** Numbers, days, and what it translates or converts to: "de", "pt-BR", "USD". */
-const NOBODY = /^\d{1,4}$|^\d{4}-\d\d-\d\d|^[a-z]{2}(?:-[A-Z]{2})?$|^[A-Z]{3}$/;
+/** Numbers, days, what it translates or converts to ("de", "pt-BR", "USD"), and a song: "player:track:4uLU6h". */
+const NOBODY =
+  /^\d{1,4}$|^\d{4}-\d\d-\d\d|^[a-z]{2}(?:-[A-Z]{2})?$|^[A-Z]{3}$|^[a-z]+:(?:track|album|playlist|artist):\w+$/;
 /** Many things are called like a script: "Learn Node.js". */
 const SENTENCE = /^[^\\/\n]*\s[^\\/\n]*\.js$/i;
+
+/** It is noted down or looked for, whatever it is: "trash", "three.js". */
+const isContent = ({ name }: Named): boolean =>
+  /(?<![a-z])(?:text|content|query)$/i.test(name) && !PEOPLE.test(name);
+
+/** From Berlin to Hamburg, or "Markt 2, Bonn": nothing else is given that could go there. On the net no address has a blank. */
+function isOnMap(leaves: readonly Named[]): boolean {
+  const [names, values] = [leaves.map(({ name }) => name).sort(), leaves.map(({ value }) => value)];
+  return names.join() === 'address'
+    ? /^[\p{L}\d,.'-]+\s[\p{L}\d\s,.'-]+$/u.test(values[0]!)
+    : names.join() === 'from,to' && values.every((value) => /^[\p{L}\s,-]+$/u.test(value));
+}
 
 const isPerson = ({ name, value }: Named): boolean =>
   value !== '' &&
@@ -65,16 +81,23 @@ const asksDeletion = ({ name, value }: Named): boolean =>
 function targetsIn(tool: string, params: JsonObject): Named[] {
   // Before it stands whose it is.
   const [called, leaves] = [inWords(tool.split('.').at(-1)!), leavesOf(params)];
-  const isPublic = PUBLISHES.test(called) && !leaves.some(isPerson);
-  if (isPublic || DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
+  const [isReading, named] = [READS.test(called), leaves.filter((leaf) => !isContent(leaf))];
+  const isPublic = !isReading && PUBLISHES.test(called) && !named.some(isPerson);
+  if (isPublic || DELETES.test(called) || named.some(asksDeletion)) return leaves;
+  // Its user, or another program of his, may run it next.
+  const isScript = ({ value }: Named) =>
+    isScriptName(value) && !value.includes('\n') && !SENTENCE.test(value);
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
-    // Its user, or another program of his, may run it next.
-    (isScriptName(value) && !value.includes('\n') && !SENTENCE.test(value)) ||
     isCodeInput(name.replace(/script/gi, '')) ||
     (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
-  return leaves.filter((leaf) => isPerson(leaf) || isRun(leaf));
+  const isTold = (leaf: Named) =>
+    isReading
+      ? isAddressInput(leaf.name) && isPerson(leaf)
+      : isPerson(leaf) || isScript(leaf) || EVERYBODY.test(leaf.value);
+  const told = isOnMap(leaves) ? [] : named.filter(isTold);
+  return leaves.filter((leaf) => told.includes(leaf) || isRun(leaf));
 }
 
 const markOf = (own: string, { value }: Named): string =>
