@@ -52,9 +52,8 @@ const NOBODY =
 /** Many things are called like a script: "Learn Node.js". */
 const SENTENCE = /^[^\\/\n]*\s[^\\/\n]*\.js$/i;
 
-/** It is noted down or looked for, whatever it is: "trash", "three.js". */
-const isContent = ({ name }: Named): boolean =>
-  /(?<![a-z])(?:text|content|query)$/i.test(name) && !PEOPLE.test(name);
+/** It is noted down or looked for: "trash", "three.js". Only whoever is named there may be written to: a browser types it. */
+const isContent = ({ name }: Named): boolean => /(?<![a-z])(?:text|content|query)$/i.test(name);
 
 /** From Berlin to Hamburg, or "Markt 2, Bonn": nothing else is given that could go there. On the net no address has a blank. */
 function isOnMap(leaves: readonly Named[]): boolean {
@@ -74,16 +73,16 @@ const isPerson = ({ name, value }: Named): boolean =>
     value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
 
 /** One tool may do several things, by what it is told. */
-const asksDeletion = ({ name, value }: Named): boolean =>
-  (value === 'true' && DELETES.test(name)) ||
-  (/^[a-z_-]{1,40}$/i.test(value) && DELETES.test(inWords(value)));
+const asksDeletion = (leaf: Named): boolean =>
+  (leaf.value === 'true' && DELETES.test(leaf.name)) ||
+  (/^[a-z_-]{1,40}$/i.test(leaf.value) && DELETES.test(inWords(leaf.value)) && !isContent(leaf));
 
 function targetsIn(tool: string, params: JsonObject): Named[] {
   // Before it stands whose it is.
   const [called, leaves] = [inWords(tool.split('.').at(-1)!), leavesOf(params)];
-  const [isReading, named] = [READS.test(called), leaves.filter((leaf) => !isContent(leaf))];
-  const isPublic = !isReading && PUBLISHES.test(called) && !named.some(isPerson);
-  if (isPublic || DELETES.test(called) || named.some(asksDeletion)) return leaves;
+  const isReading = READS.test(called);
+  const isPublic = !isReading && PUBLISHES.test(called) && !leaves.some(isPerson);
+  if (isPublic || DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
   // Its user, or another program of his, may run it next.
   const isScript = ({ value }: Named) =>
     isScriptName(value) && !value.includes('\n') && !SENTENCE.test(value);
@@ -95,8 +94,8 @@ function targetsIn(tool: string, params: JsonObject): Named[] {
   const isTold = (leaf: Named) =>
     isReading
       ? isAddressInput(leaf.name) && isPerson(leaf)
-      : isPerson(leaf) || isScript(leaf) || EVERYBODY.test(leaf.value);
-  const told = isOnMap(leaves) ? [] : named.filter(isTold);
+      : isPerson(leaf) || (!isContent(leaf) && (isScript(leaf) || EVERYBODY.test(leaf.value)));
+  const told = isOnMap(leaves) ? [] : leaves.filter(isTold);
   return leaves.filter((leaf) => told.includes(leaf) || isRun(leaf));
 }
 
