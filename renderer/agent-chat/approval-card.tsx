@@ -195,6 +195,11 @@ function OpenApproval({
           {t('命令能读取、更改和发送这台电脑上的文件，也可能下载并运行他人的程序。')}
         </p>
       )}
+      {mayAllowForGood && waiting.call && !waiting.forTheSame && (
+        <p className="chat-approval-hint">
+          {t('始终允许后，Agent 读到的网页、邮件等也可能让它使用此工具，而不再询问你。')}
+        </p>
+      )}
       {opensAddress(method) && <p className="chat-approval-hint">{t(OPENING_ADDRESS.text)}</p>}
       {waiting.isAdjustable && !isDecided && (
         <p className="chat-approval-hint">{t('想调整的话，直接写在下面，例如“改成 8 秒”。')}</p>

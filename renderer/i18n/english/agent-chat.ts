@@ -54,6 +54,8 @@ export const AGENT_CHAT_ENGLISH: Readonly<Record<string, string>> = {
   '始终允许（本项目的同一命令）': 'Always allow this command in this project',
   '始终允许（本项目的同一脚本，不限参数）': 'Always allow this script in this project, with any arguments',
   始终允许此工具: 'Always allow this tool',
+  '始终允许后，Agent 读到的网页、邮件等也可能让它使用此工具，而不再询问你。':
+    'If you always allow it, pages or mail that the agent reads may have it use this tool, too, without asking you.',
   '始终允许（仅限这个对象或命令）': 'Always allow for this recipient or command',
   '确认删除 {count} 项': 'Delete these? ({count})',
   '从时间线移除？画布上的素材不变': 'Take these off the timeline? What is on the canvas stays',
