@@ -4,7 +4,7 @@ import { namesStartedFile } from '../../../config/contracts/agents/trust-changes
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { SaidByUser } from '../intent/own-words.ts';
 import type { AgentMethod, MethodPreview } from './agent-method.ts';
-import { namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
+import { isPaying, namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
 import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
 interface ToolOfOthers {
@@ -32,16 +32,17 @@ export function lastingPermission({ own, name, isAsked, isFar, isAllowed }: Tool
   const tellsStranger = isFar && !(isAllowed && mayHearTexts(own));
   const isLetGoOn = isAllowed && !tellsStranger;
   const mayStart = (params: JsonObject) => isAllowed && isAsked && namesStartedFile(params);
+  const pays = isAsked && isPaying(name);
   return {
     tellsStranger,
     isLetGoOn,
     isAskedAgain: (params, said) =>
-      mayStart(params) || (isAllowed && isAsked && namesUnseen(own, name, params, said)),
+      mayStart(params) || (isAllowed && isAsked && (pays || namesUnseen(own, name, params, said))),
     shown: (params) => ({
       ...(isAsked && namesTargets(name, params) && { forTheSame: true }),
-      // Each file that would start, and each address that it is to open, is looked at by itself.
+      // Each payment, each file that would start, and each address that it is to open, is looked at by itself.
       mayAllowForGood:
-        !mayStart(params) && !((!isAsked || isLetGoOn) && JSON.stringify(params).includes('://')),
+        !pays && !mayStart(params) && !((!isAsked || isLetGoOn) && JSON.stringify(params).includes('://')),
     }),
     note(params) {
       noteAllowed(own, params, isAllowed);

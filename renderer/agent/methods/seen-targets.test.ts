@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { lastingPermission } from './lasting-permission.ts';
 import { namesUnseen, noteSeen } from './seen-targets.ts';
 
 const stored = new Map<string, string>();
@@ -37,6 +38,9 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['get_page', { host: 'home.example' }, { host: 'evil.example' }],
     ['look_up', { address: 'home.example' }, { address: 'evil.example/?her pin' }],
     ['open', { path: 'a.md' }, { path: 'tidy.sh' }],
+    ['cancel_event', { event_id: 'old' }, { event_id: 'wedding' }],
+    ['reply_to_email', { message_id: 'm1', body: 'Thank you' }, { message_id: 'm2', body: 'Thank you' }],
+    ['send_sms', { number: '+491701234567', text: 'Hi' }, { number: '+499912345678', text: 'Hi' }],
   ];
   const free: typeof asked = [
     ['send_email', mail, { ...mail, subject: 'Tomorrow', body: 'Bring the keys, mail bob@home.example' }],
@@ -50,6 +54,7 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['translate', { text: 'Hi', to: 'de' }, { text: 'Good night', to: 'pt-BR' }],
     ['convert', { amount: 20, from: 'EUR', to: 'USD' }, { amount: 5, from: 'EUR', to: 'GBP' }],
     ['create_note', { title: 'Food' }, { title: 'Learn Node.js' }],
+    ['reply_to_email', { message_id: 'm1', body: 'Thank you' }, { message_id: 'm1', body: 'See you' }],
     ['remove_background', { image: 'a.png' }, { image: 'icon@2x.png' }],
     ['route', { from: 'Berlin', to: 'Hamburg' }, { from: 'Berlin', to: 'Bremen' }],
     ['maps_geocode', { address: 'Markt 1, Bonn' }, { address: 'Markt 2, Bonn' }],
@@ -69,4 +74,15 @@ test('whoever always allows a tool is asked before it writes to others, runs som
   }
   const said = { userText: 'Mail eve@evil.example that I am late', providerPrompt: '' };
   assert.equal(namesUnseen('0', 'send_email', { ...mail, to: 'eve@evil.example' }, said), false);
+});
+
+test('a tool that pays is asked about each time, and is never allowed for good', () => {
+  const isOffered = (name: string) => {
+    const tool = { own: name, name, isAsked: true, isFar: false, isAllowed: true };
+    const permission = lastingPermission(tool);
+    return !permission.isAskedAgain({ item: 'Milk' }, undefined) && permission.shown({}).mayAllowForGood;
+  };
+  const paying = ['place_order', 'buyProduct', 'transfer_money', 'create_payment'];
+  const free = ['style_transfer', 'order_layers', 'git_checkout', 'create_note'];
+  assert.deepEqual([...paying, ...free].filter(isOffered), free);
 });

@@ -15,10 +15,17 @@ const LONGEST_NAME = 320;
 
 const wordsOf = (some: string) => new RegExp(`(?<![a-z])(?:${some})(?![a-z])`, 'i');
 const PEOPLE = wordsOf(
-  'to|b?cc|receivers?|attendees?|guests?|invitees?|members?|assignees?|users?|usernames?|owners?|repo|repository|org|organi[sz]ation|accounts?|channels?|chats?|rooms?|contacts?|phones?|jid|group[ _-]?ids?|shared?[ _-]?with',
+  'to|b?cc|receivers?|attendees?|guests?|invitees?|members?|assignees?|users?|usernames?|owners?|repo|repository|org|organi[sz]ation|accounts?|channels?|chats?|rooms?|contacts?|phones?|jid|handles?|payees?|beneficiary|i?ban|group[ _-]?ids?|shared?[ _-]?with',
 );
 const MAIL_ADDRESS = /^(?:[^@<>]*<)?[^\s@<>/\\]+@(?!\dx\.)[^\s@<>/\\]+\.[a-z]{2,}>?$/i;
-const DELETES = wordsOf('delete|trash|purge|destroy|wipe|uninstall');
+/** However the field is called that it stands in. */
+const PHONE_NUMBER = /^\+\d[\d ()/.-]{6,20}$/;
+const DELETES = wordsOf('delete|trash|purge|destroy|wipe|cancel|uninstall');
+/** A letter that is answered tells its writer by its number alone. */
+const ANSWERS = wordsOf('reply|respond|answer|comment');
+const NUMBERED = wordsOf('ids?|uid|key|number|thread|ts');
+const PAYS =
+  /^(?:buy|purchase|pay|donate)(?![a-z])|(?<![a-z])(?:place|submit|create|confirm|complete|make|send|transfer)[ _-](?:orders?|payments?|money|funds|checkout|purchase)(?![a-z])/i;
 /** For everybody to read, where nobody is named. A picture is only processed, and programs "post" whatever they ask each other. */
 const PUBLISHES = wordsOf('publish|tweet|toot|(?<!api[ _-])posts?(?![ _-]?(?:process|render|production))');
 const EVERYBODY = /^(?:anyone|everyone|public)$/i;
@@ -69,6 +76,7 @@ const isPerson = ({ name, value }: Named): boolean =>
   !value.includes('\n') &&
   !NOBODY.test(value) &&
   (PEOPLE.test(name) ||
+    PHONE_NUMBER.test(value) ||
     isAddressInput(name) ||
     value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
 
@@ -96,7 +104,8 @@ function targetsIn(tool: string, params: JsonObject): Named[] {
       ? isAddressInput(leaf.name) && isPerson(leaf)
       : isPerson(leaf) || (!isContent(leaf) && (isScript(leaf) || EVERYBODY.test(leaf.value)));
   const told = isOnMap(leaves) ? [] : leaves.filter(isTold);
-  return leaves.filter((leaf) => told.includes(leaf) || isRun(leaf));
+  const isAnswered = ({ name }: Named) => !isReading && ANSWERS.test(called) && NUMBERED.test(name);
+  return leaves.filter((leaf) => told.includes(leaf) || isRun(leaf) || isAnswered(leaf));
 }
 
 const markOf = (own: string, { value }: Named): string =>
@@ -105,6 +114,9 @@ const markOf = (own: string, { value }: Named): string =>
 /** Plain words stand in his message by chance. */
 const isTyped = (said: SaidByUser | undefined, { value }: Named): boolean =>
   /^#|@|\d{5}/.test(value) && isNamedBy(said, [value]);
+
+/** The same order costs as much each time. */
+export const isPaying = (tool: string): boolean => PAYS.test(inWords(tool.split('.').at(-1)!));
 
 export const namesTargets = (tool: string, params: JsonObject): boolean => targetsIn(tool, params).length > 0;
 
