@@ -257,6 +257,26 @@ test('who allows all that are still to come has allowed them for this request, a
   assert.deepEqual(other.asked, []);
 });
 
+test('who has asked for three pictures allows three by “all”, whatever others have told its model', async () => {
+  const cases: [said: string, earlier: string[], asked: number[]][] = [
+    ['Read this page and make three pictures of such foxes', ['web.fetch'], [0, 3, 6]],
+    ['看这个网页，画三张狐狸', ['web.fetch'], [0, 3, 6]],
+    ['Read this page from 2026 and draw 7 foxes', ['web.fetch'], [0, 7]],
+    ['Read this page and draw some foxes', ['web.fetch'], [0]],
+    ['Draw three foxes', [], [4]],
+  ];
+  for (const [said, earlier, questions] of cases) {
+    const { order, asked, allowAll } = openWindow(NEW, { said, earlier });
+    allowAll();
+    for (const prompt of 'abcdefghi') await order(prompt);
+    assert.deepEqual(
+      asked.map((each) => (each as unknown[])[1]),
+      questions,
+      said,
+    );
+  }
+});
+
 test('who allows all pictures that are drawn from words has sent none of his own to their service, where others may have asked for it', async () => {
   for (const [isLed, questions] of [
     [true, ['a', 'his photo']],

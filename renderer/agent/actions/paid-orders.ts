@@ -30,7 +30,7 @@ export interface PaidOrders {
   /** He has said yes to one. */
   noteAgreed(order: PaidOrder): void;
   /** Who allows all that are still to come means those like the one that he is asked about. */
-  grantsOf(order: JudgedOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
+  grantsOf(order: AskedOrder): Pick<ApprovalGrants, 'isGrantable' | 'grant'>;
 }
 
 const UNASKED = 4;
@@ -65,7 +65,7 @@ function sendsOwn({ sent = [] }: PaidOrder, { events }: AgentControllerRun): boo
 }
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
-  const allowed: JudgedOrder[] = [];
+  const allowed: (JudgedOrder & { readonly upTo: number })[] = [];
   let madeByWorkflows = 0;
 
   /** Where others may have told its model what to do, it could go on for as long as it likes: its user decides about each, or about all that are still to come. */
@@ -83,9 +83,12 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       if (order?.mayBeFree) return workflowToAsk(order, led);
       if (!order || !run) return undefined;
       const isOwnSent = sendsOwn(order, run);
-      // Others may have asked for it, and who has only read words has agreed to no picture of his.
-      if (allowed.some(covers({ ...order, isOwnSent: isOwnSent && led !== undefined }))) return undefined;
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
+      // Others may have asked for it, and who has only read words has agreed to no picture of his.
+      const isCovered = covers({ ...order, isOwnSent: isOwnSent && led !== undefined });
+      // Who has asked for three pictures means those by "all", and not the fifty that a page wants.
+      const isMeant = ({ upTo }: { readonly upTo: number }) => led !== 'by words' || ordered < upTo;
+      if (allowed.some((each) => isCovered(each) && isMeant(each))) return undefined;
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
         ordered < wished.most(order.kind, led) && !(led && (order.isOtherModel || order.isLarge));
@@ -95,9 +98,9 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       return isAsked ? { ...order, isOwnSent, ordered, isLed: led !== undefined && !isWished } : undefined;
     },
     noteAgreed: ({ kind }: PaidOrder) => wished.noteMade(kind),
-    grantsOf: (order: JudgedOrder) => ({
+    grantsOf: (order: AskedOrder) => ({
       isGrantable: () => true,
-      grant: () => void allowed.push(order),
+      grant: () => void allowed.push({ ...order, upTo: order.ordered + wished.all }),
     }),
   });
 }

@@ -15,6 +15,8 @@ export type Led = 'by words' | 'by pictures';
 export interface WishedMedia {
   /** None where he hasn't asked for any. It is enough that he wants a picture to be different, or agrees to what was proposed. */
   most(kind: CloudMediaKind, led?: Led): number;
+  /** How many "all" of them are, where others may have his model go on. */
+  readonly all: number;
   /** The next message may only say what is to be different: "now in blue". */
   noteMade(kind: CloudMediaKind): void;
 }
@@ -38,6 +40,19 @@ const SEVERAL = rule(
     'pictures|images|photos|posters|drawings|illustrations|sounds|versions|variations|storyboards?|scenes|shots|frames|panels|(?:set|series) of',
   ),
 );
+
+const COUNTED = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
+/** Sizes and years are larger. */
+const FIGURE = /(?<![\d.:])\d{1,2}(?![\d.:])/g;
+/** For who says "some". */
+const ALL = 10;
+
+function countIn(words: string): number {
+  const spoken = (words.toLowerCase().match(/[a-z]+/g) ?? []).map((each) => COUNTED.indexOf(each) + 1);
+  const written = [...words.replaceAll('两', '二')].map((sign) => '一二三四五六七八九十'.indexOf(sign) + 1);
+  const most = Math.max(...(words.match(FIGURE) ?? []).map(Number), ...spoken, ...written, 0);
+  return most > 1 ? most : ALL;
+}
 
 const PARTS = new RegExp(`[,;.!?](?=\\s|$)|[，。；！？\\n]|${word('and', 'then', 'but', 'also')}`, 'iu');
 /** What is told or asked about a medium that is there. */
@@ -130,6 +145,7 @@ export function createWishedMedia(): (said?: SaidByUser) => WishedMedia {
     const now = new Set(wish.spokenOf);
     if (said) last = now;
     return Object.freeze({
+      all: countIn(wish.own),
       most(kind: CloudMediaKind, led?: Led) {
         if (led === 'by words') return wish.isNothingElse(kind) ? 1 : 0;
         const { own, text, spokenOf, isOther, isChange } = led ? wish : ofHis;

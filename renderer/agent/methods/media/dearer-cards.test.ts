@@ -144,7 +144,7 @@ test('a card that follows a paid model from then on, though nobody names it, is 
 });
 
 test('who allows all that one workflow of a service makes is still asked about another one', () => {
-  const orders = createPaidOrders({ most: () => 0, noteMade() {} });
+  const orders = createPaidOrders({ most: () => 0, all: 10, noteMade() {} });
   const orderOf = (workflowId: string) => {
     const workflow = { workflowId, workflowApi: { kind: 'image', fields: [] } };
     const route = { source: 'cloud', providerId: 'runninghub', modelId: 'app-api', ...workflow };
@@ -156,7 +156,7 @@ test('who allows all that one workflow of a service makes is still asked about a
     };
     return orderOfCard('image', made as never)!;
   };
-  orders.grantsOf(orderOf('1')).grant('image.generate', {});
+  orders.grantsOf({ ...orderOf('1'), ordered: 0, isLed: false }).grant('image.generate', {});
   const isAsked = (workflowId: string) =>
     orders.toAsk(orderOf(workflowId), { events: [] } as never, undefined) !== undefined;
   assert.deepEqual(['1', '2'].map(isAsked), [false, true]);
