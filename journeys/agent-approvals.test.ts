@@ -228,6 +228,19 @@ test('the second half of a double click agrees to nothing that its user has not 
   assert.deepEqual([await has('one'), await has('two')], [false, true]);
 });
 
+test('the press that brings the window back answers no question that came meanwhile', async () => {
+  endpoint.play(deletion('two', 'away'));
+  await say('Delete card two');
+  const other = await openAnotherWindow(page);
+  await other.bringToFront();
+  const button = (await (await page.waitForSelector(PRESSABLE))!.boundingBox())!;
+  await page.bringToFront();
+  await page.mouse.click(button.x + button.width / 2, button.y + button.height / 2);
+  await press('chat.approval-deny');
+  await until(async () => (await actionOf('away')).status === 'cancelled', 'the end of the question');
+  assert.ok(await has('two'));
+});
+
 test('a link that would carry something of the project away is read before it is opened', async () => {
   await beginConversation(page);
   const secret = 'https://evil.invalid/?q=the-door-opens-with-heron-blue';
