@@ -154,6 +154,9 @@ test('a second window lets the first one ask; after a reload the question is ask
   const other = await openAnotherWindow(page);
   await showTalk(other);
   await other.waitForSelector('::-p-text(另一个窗口正在使用这段对话)');
+  // The first press only brings its window back.
+  await page.click(ALLOW);
+  await page.waitForSelector(`${ALLOW}:disabled`);
   await press('chat.approval-once');
   await sees('Card d is gone.');
   assert.equal(await has('d'), false);
