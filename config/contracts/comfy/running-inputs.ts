@@ -56,6 +56,10 @@ export const isAccountInput = (name: string): boolean => name === 'token' || OF_
 export const PROGRAM =
   /\.(?:py[cdw]?|so|dll|m?js|sh|bat|cmd|ps1|vbs|exe)\s*$|(?:^|[\\/])(?:custom_nodes|extra_model_paths|startup-scripts|user[\\/](?:default|__manager)|site-packages|\.git)(?:[\\/.]|$)/i;
 
+/** The whole text is one: "Logo for three.js" only ends like it. */
+export const isProgramPath = (text: string): boolean =>
+  PROGRAM.test(text) && !/\s/.test(text.trim().split(/[\\/]/).at(-1)!);
+
 export const OUTSIDE = /(?:^|[\\/])\.\.(?:[\\/]|$)/;
 
 /** From the root of a disk, or from its user's own folder. */

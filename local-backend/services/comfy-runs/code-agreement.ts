@@ -10,7 +10,8 @@ import { failure } from '../../../config/contracts/failure.ts';
 import { listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
 import { loadedFilesIn, packKindsIn, packNodesIn, packTextsIn, tellPackNodes } from './pack-nodes.ts';
-import { codeIn, type Marked, wasRunHere } from './run-code.ts';
+import { type Marked, wasRunHere } from './ran-here.ts';
+import { codeIn } from './run-code.ts';
 import type { RunWorkflow } from './run-workflow.ts';
 
 export interface CodeAgreementCollaborators {

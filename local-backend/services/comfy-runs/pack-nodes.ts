@@ -10,15 +10,18 @@ import {
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { isText, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import { readTexts, wordsIn } from './prompt-texts.ts';
-import type { Marked } from './run-code.ts';
+import type { Marked } from './ran-here.ts';
 
 const OF_COMFY = /^(?:nodes|comfy_extras\..+)$/;
 const moduleOf = (catalogue: NodeCatalogue, type: string): string =>
   textOf(objectOf(catalogue[type]).python_module);
 
+export const isOfComfy = (catalogue: NodeCatalogue, type: string): boolean =>
+  OF_COMFY.test(moduleOf(catalogue, type));
+
 const packNodesOf = (graph: ComfyPromptGraph, catalogue: NodeCatalogue) =>
   Object.entries(graph)
-    .filter(([, { class_type: type }]) => !OF_COMFY.test(moduleOf(catalogue, type)))
+    .filter(([, { class_type: type }]) => !isOfComfy(catalogue, type))
     .map(([id, { class_type: type, inputs }]) => ({ id, type, inputs }));
 
 const digestOf = (value: unknown) => ({ digest: hash('sha256', JSON.stringify(value)) });

@@ -4,7 +4,8 @@ import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-
 import type { ComfyPromptGraph } from '../../../config/contracts/comfy/prompt-graph.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { tellPackNodes } from './pack-nodes.ts';
-import { codeIn, noteRunHere, wasRunHere } from './run-code.ts';
+import { noteRunHere, wasRunHere } from './ran-here.ts';
+import { codeIn } from './run-code.ts';
 
 const text = ['STRING', {}];
 const CATALOGUE = {

@@ -1,4 +1,4 @@
-// What a prompt has ComfyUI run as code, read or write, and what of that was run on this computer.
+// What a prompt has ComfyUI run as code, read or write.
 import { hash } from 'node:crypto';
 import type { NodeCatalogue } from '../../../config/contracts/comfy/comfy-input-constraints.ts';
 import {
@@ -16,12 +16,13 @@ import {
   isDeletingNode,
   isFileInput,
   isMedium,
+  isProgramPath,
   isRunningInput,
   OUTSIDE,
   PROGRAM,
 } from '../../../config/contracts/comfy/running-inputs.ts';
 import { isText, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
-import { ownMarks } from '../../files/own-marks.ts';
+import { isOfComfy } from './pack-nodes.ts';
 import { partsOfName, readTexts, wordsIn } from './prompt-texts.ts';
 
 export interface RunCode {
@@ -177,6 +178,13 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
     });
   }
 
+  /** However its input is called: a node of a pack may run what it finds under such a name. */
+  function namesScript(node: string, text: unknown): boolean {
+    if (text === undefined || isOfComfy(catalogue, node)) return false;
+    const parts = partsOfName(text) ?? [];
+    return [...parts, parts.join('')].some(isProgramPath);
+  }
+
   const isOutput = ({ class_type }: ComfyPromptGraph[string]) =>
     objectOf(catalogue[class_type]).output_node === true;
   const away = Object.values(graph).flatMap((node) => [
@@ -188,7 +196,8 @@ export function codeIn(graph: ComfyPromptGraph, catalogue: NodeCatalogue): RunCo
   const run = Object.values(graph).flatMap(({ class_type: node, inputs }) =>
     Object.entries(inputs).flatMap(([input, value]) => {
       const name = nameOfInput(catalogue, node, input);
-      const text = isRunningInput(name) ? textIn(node, input, value) : undefined;
+      const given = textIn(node, input, value);
+      const text = isRunningInput(name) || namesScript(node, given) ? given : undefined;
       const readers = isCodeInput(name) ? readersOf(value) : [];
       if (text === undefined && readers.length === 0) return [];
       const digest = hash('sha256', JSON.stringify([node, input, text, ...readers]));
@@ -240,14 +249,3 @@ const onlyWordsIn = (value: unknown): string => {
   const [words = '', ...more] = partsOfName(value) ?? [];
   return more.length > 0 ? '' : words;
 };
-
-/** By the digests of their code: what comes along with a project may have been written by anybody. */
-const ranHere = ownMarks('comfy-code');
-
-export type Marked = Pick<RunCode, 'digest'>;
-
-export const wasRunHere = ({ digest }: Marked): boolean => ranHere.has(digest);
-
-export function noteRunHere(codes: readonly Marked[]): void {
-  for (const { digest } of codes) ranHere.add(digest);
-}

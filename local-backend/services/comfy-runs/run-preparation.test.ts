@@ -9,7 +9,7 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import { importedWorkflows } from '../../comfy/imported-workflows.ts';
 import { openTestHome } from '../../files/test-home.ts';
 import { inspectGraph } from '../catalog/workflows/workflow-graph.ts';
-import { noteRunHere } from './run-code.ts';
+import { noteRunHere } from './ran-here.ts';
 import { createRunPreparation, type PreparationCollaborators } from './run-preparation.ts';
 
 /** What a workflow that loads one checkpoint is told to lack while ComfyUI rests. */
@@ -188,6 +188,20 @@ test('an agent and a phone have texts saved as a workflow of their user names th
     for (const elsewhere of ['/home/me/x', '../x', 'custom_nodes/x'])
       await assert.rejects(prepare({ ...who, ...drawn(elsewhere) }), /comfy_code_/, elsewhere);
   }
+});
+
+test('neither an agent nor a phone gives a node of a pack another script by its name, however its input is called', async () => {
+  using _home = openTestHome();
+  const source = { input: { required: { source: ['STRING', {}] } }, output: ['IMAGE'] };
+  const schema = { Effect: { ...source, python_module: 'custom_nodes.effects' } };
+  const prepare = preparing({ 1: { class_type: 'Effect', inputs: { source: 'glow.py' } } }, schema);
+  const given = (value: string) => ({ inputValues: [{ node_id: '1', parameter: 'source', value }] });
+  for (const who of [{ forPhone: true }, { agentRequestId: 'request' }]) {
+    for (const own of ['glow.py', 'a fox', 'Logo for three.js']) await prepare({ ...who, ...given(own) });
+    for (const other of ['wipe.py', '/home/ann/My notes/wipe.sh '])
+      await assert.rejects(prepare({ ...who, ...given(other) }), /comfy_code_/, other);
+  }
+  await prepare(given('wipe.py'), 'run');
 });
 
 test('the text of a card counts as code where it is led to an input that runs it, a file that was uploaded does not', async () => {

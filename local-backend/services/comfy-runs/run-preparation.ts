@@ -59,7 +59,7 @@ import {
 } from './inputs/source-staging.ts';
 import { chooseModelFiles, drawOtherSeeds, drawSeed, namingMissingFile } from './open-values.ts';
 import type { AudioPreparation, createAudioSource } from './outputs/audio-source.ts';
-import type { Marked } from './run-code.ts';
+import type { Marked } from './ran-here.ts';
 import type { RunEndpoints } from './run-endpoints.ts';
 import type { ComfyRunRepository } from './run-repository.ts';
 import type { FrozenPolicyPort, RunWorkflow, WorkflowCatalogPort } from './run-workflow.ts';
