@@ -119,7 +119,10 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
     helper?: ChildExecutor,
   ): RequestActions {
     // Its helpers go on with what it was told.
-    if (said) addresses.begin(said);
+    if (said) {
+      addresses.begin(said);
+      wordsOfOthers.begin();
+    }
     const guard = createToolLoopGuard();
     const grants = createApprovalGrants();
     const orders = createPaidOrders(wishedMedia(said));

@@ -208,6 +208,20 @@ test('what was read longer ago than its calls are known is told by what was chan
   assert.deepEqual([await wereRead(edit), await wereRead(edit, { ...edit, ofOthers: true })], [false, true]);
 });
 
+test('what another window has read for a conversation counts with the next message here', async () => {
+  const calls: (typeof PAGE)[] = [];
+  const words = createWordsOfOthers({
+    isOfOthers: async () => false,
+    nodes: () => [],
+    earlier: async () => calls,
+  });
+  words.begin();
+  assert.equal(await words.wereRead(), false);
+  calls.push(PAGE);
+  words.begin();
+  assert.equal(await words.wereRead(), true);
+});
+
 test('whoever has read a clip of a page has read it, also once its user has deleted that card', async () => {
   const clip = textNode('clip', { text: WORDS, provenance: { source: 'browser-extension' } as never });
   let nodes = [clip];

@@ -25,6 +25,8 @@ interface ToldBeside {
 }
 
 export interface WordsOfOthers {
+  /** Another message. Since the last one another window may have worked on the conversation. */
+  begin(): void;
   /** Also what fails has told something. */
   hear(call: HeardCall): void;
   /** They may have written the request itself. */
@@ -49,14 +51,16 @@ interface Host {
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
   /** Whether any of what it reads here was written on a phone that was removed since: it may have been lost. */
   isOfLeftPhone?(): Promise<boolean>;
-  /** What was called and said before the page was loaded. */
+  /** What was called and said before the page was loaded, or in another window. */
   earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
 export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier }: Host): WordsOfOthers {
   let wereHeard = false;
   let hasSeen = false;
-  let isRecalled = false;
+  let messages = 0;
+  /** With which of them it was. */
+  let recalled: number | undefined;
   function hear({ method, params, result, ofOthers }: HeardCall) {
     const told = JSON.stringify(result ?? null);
     // What an agent has written keeps the mark wherever it lies: on a card, in a goal, as the name of a conversation.
@@ -64,7 +68,8 @@ export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier 
     hasSeen ||= told.includes(IMPORTED);
   }
   async function recall() {
-    if (!isRecalled) {
+    const now = messages;
+    if (recalled !== now) {
       for (const heard of await earlier()) {
         if ('method' in heard) hear(heard);
         else {
@@ -73,7 +78,7 @@ export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier 
         }
       }
     }
-    isRecalled = true;
+    recalled = now;
   }
   async function wereRead(): Promise<boolean> {
     // It may be told to take them away first.
@@ -95,6 +100,9 @@ export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier 
     return hasSeen;
   }
   return Object.freeze({
+    begin() {
+      messages += 1;
+    },
     hear,
     hearMessage({ toolResults = [], tools = [] }: ToldBeside = {}) {
       wereHeard ||= nodes().some(isTheirs) || tools.some(isOfServer);
