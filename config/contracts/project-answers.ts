@@ -66,6 +66,7 @@ export interface CanvasTransaction {
   pluginStorageCopies?: { sourceNodeId: string; cloneNodeId: string; pluginId: string }[];
   textDocumentWrites?: Record<string, unknown>[];
   transientPresentation?: boolean;
+  fromPhone?: boolean;
   canvasId?: string;
   canvasUpdate?: Record<string, unknown>;
 }

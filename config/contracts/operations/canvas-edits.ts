@@ -75,6 +75,7 @@ export const CANVAS_ROUTES = {
   }),
   canvasDeleteNodes: serverOperation({
     route: 'POST /api/canvas/delete-nodes',
+    tellsPhones: true,
     service: 'canvasService.deleteNodes',
   }),
   canvasAddEdge: serverOperation({ route: 'POST /api/canvas/add-edge', service: 'canvasService.addEdge' }),

@@ -40,7 +40,7 @@ const SOURCES = { undo: 'past', redo: 'future' } as const;
  * A reference to a document's payload file; databases of older versions may hold the document itself. One with `arrival` is no
  * step: it is the canvas as the step before it left it, before something came in that was no step either. One with
  * `editSession` is the canvas before all that was done in one opening of an editor, and one with `byAgent` before what an agent did.
- * With `brought` it brought in files or results, whoever had asked for them. With `takenBack` an agent has stepped back from it, over
+ * With `brought` it brought in files or results, whoever had asked for them, and with `byPhone` a phone made it. With `takenBack` an agent has stepped back from it, over
  * what its user had made.
  */
 export type StoredHistoryEntry = StoredStep | CanvasDocument;
@@ -50,10 +50,11 @@ type StoredStep = PayloadFileReference & {
   editSession?: string;
   byAgent?: true;
   brought?: true;
+  byPhone?: true;
   takenBack?: true;
 };
 /** Without it a step is one of the user, or of a tool of his. */
-type StepOf = 'byAgent' | 'brought';
+type StepOf = 'byAgent' | 'brought' | 'byPhone';
 
 /** Each list runs from its oldest entry to its newest. */
 export interface CanvasHistory<Entry = StoredHistoryEntry> {
@@ -194,7 +195,10 @@ const firstOfEach = (entries: readonly StoredHistoryEntry[]): FileContentVersion
     .flatMap((entry) => pinnedVersions(entry) ?? [])
     .filter(({ assetId }, index, all) => all.findIndex((each) => each.assetId === assetId) === index);
 
-/** Steps of an agent, and those that brought something in, become one where they follow each other, before they push out older ones. */
+/**
+ * Steps of an agent or a phone, and those that brought something in, become one where they follow each other, before they push out older
+ * ones: whoever has the phone could delete a card for good by a hundred more edits.
+ */
 function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
   if (steps.length <= MAX_STEPS) return steps;
   const stepBefore = (at: number) => (at > 1 && isArrival(steps[at - 1]!) ? at - 2 : at - 1);
@@ -217,7 +221,7 @@ function withJoined(
   const whose: StepOf = [first, second].every(isOfAgent) ? 'byAgent' : 'brought';
   const marks = { [whose]: true, ...(files.length > 0 && { fileContentVersions: files }) };
   if (at - from === 1) {
-    const { byAgent: _, ...step } = first as StoredStep;
+    const { byAgent: _, byPhone: __, ...step } = first as StoredStep;
     return [...before, { ...step, ...marks }, ...rest];
   }
   try {
@@ -306,8 +310,8 @@ export function changedStep(
 }
 
 /** What it is known as, whatever it leads to and wherever it is stored. */
-export function marksOfStep(entry: StoredHistoryEntry): Omit<Partial<StoredStep>, 'filePayload'> {
-  if (!isReference(entry)) return {};
+export function marksOfStep(entry?: StoredHistoryEntry): Omit<Partial<StoredStep>, 'filePayload'> {
+  if (!entry || !isReference(entry)) return {};
   const { filePayload: _, fileContentVersions: __, ...marks } = entry;
   return marks;
 }
@@ -513,8 +517,10 @@ const isArrival = (entry: StoredHistoryEntry): boolean => isReference(entry) && 
 const isStep = (entry: StoredHistoryEntry): boolean => !isArrival(entry);
 const isOfAgent = (entry?: StoredHistoryEntry): boolean =>
   entry !== undefined && isReference(entry) && entry.byAgent === true;
-const mayJoin = (entry?: StoredHistoryEntry): boolean =>
-  isOfAgent(entry) || (entry !== undefined && isReference(entry) && (entry as StoredStep).brought === true);
+const mayJoin = (entry?: StoredHistoryEntry): boolean => {
+  const { byAgent, brought, byPhone } = marksOfStep(entry);
+  return (byAgent ?? brought ?? byPhone) === true;
+};
 
 const isTakenBack = (entry: StoredHistoryEntry): boolean => isReference(entry) && entry.takenBack === true;
 

@@ -114,6 +114,7 @@ export function editCanvas(
     payload: ledgerPayload(request),
     transientPresentation: changesPresentationOnly(before, document, canvasUpdate),
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
+    fromPhone: isByPhone,
   });
   if (!answer.ok) return answer;
   if (changedByPhone.size > 0) noteOtherWriter(store, 'phone');

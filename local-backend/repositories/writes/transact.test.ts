@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { TOOL_SETTINGS_KEPT } from '../../../config/contracts/audit-actions.ts';
 import {
   canvasHistoryState,
   canvasHistoryStep,
@@ -407,6 +408,26 @@ test('an agent that writes and takes it back, again and again, pushes out none o
     ({ version }) => readTextDocumentVersion(store, { documentId, version })!.text,
   );
   assert.deepEqual(new Set(own).difference(new Set(kept)), new Set());
+});
+
+test('whatever a phone does to a canvas, and however it calls that, its user can take it back', (t) => {
+  const store = openTestProject(t, canvas(textNode('diary', { text: 'ten years' }), textNode('b')));
+  const textsOf = () => readSnapshot(store)!.document.nodes.map(({ data }) => data.text);
+  const before = textsOf();
+  let revision = 1;
+  const edit = (name: 'patch' | 'deleteNodes', request: object) => {
+    const given = { expectedRevision: revision, fromPhone: true, ...request };
+    assert.ok(editCanvas(store, { edit: name, request: given }, () => {}).ok);
+    revision += 1;
+  };
+  edit('patch', { action: TOOL_SETTINGS_KEPT, patch: [set('/nodes/0/data/text', 'gone')] });
+  edit('deleteNodes', { nodeIds: ['diary'] });
+  for (let x = 1; x <= 110; x += 1) edit('patch', { patch: [set('/nodes/0/position', { x, y: 0 })] });
+  while (canvasHistoryState(store).canUndo) {
+    assert.ok(canvasHistoryStep(store, { expectedRevision: revision, action: 'undo' }).ok);
+    revision += 1;
+  }
+  assert.deepEqual(textsOf(), before);
 });
 
 test('what an agent takes back of its user’s work can be had again, also after the next change', (t) => {

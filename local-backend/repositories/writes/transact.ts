@@ -260,7 +260,7 @@ function recordReplacedCanvas(
   store: ProjectStore,
   current: StoredSnapshot,
   document: CanvasDocument,
-  { action, payload }: CanvasTransaction,
+  { action, payload, fromPhone }: CanvasTransaction,
 ): void {
   const canvasId = document.canonicalCanvasId;
   const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
@@ -271,7 +271,9 @@ function recordReplacedCanvas(
   const isOfPlugins =
     (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
   const isOfTool = action === TOOL_SETTINGS_KEPT && replaced.nodes.length === document.nodes.length;
-  if (!isOfPlugins && !isOfTool)
+  // Whoever has the phone may call his edits anything.
+  if (fromPhone) recordCanvasHistory(owner, replaced, [], 'byPhone');
+  else if (!isOfPlugins && !isOfTool)
     recordCanvasHistory(owner, replaced, [], isText(actionId) ? 'byAgent' : undefined);
   else if (isText(editSession)) recordEditSession(owner, replaced, editSession);
   else noteArrival(owner, replaced);
