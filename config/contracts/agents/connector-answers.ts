@@ -12,6 +12,8 @@ export interface ConnectorMethodDeclaration {
   isReadOnly?: boolean;
   /** By its server's own word it asks others, as a search of the web does; absent until it was asked. */
   asksOthers?: boolean;
+  /** By its server's own word nobody else hears what it is given, as with notes of this computer. */
+  tellsNobody?: boolean;
   /** The user lets the agent call it without asking. */
   isAllowed?: boolean;
   inputSchema?: JsonObject;

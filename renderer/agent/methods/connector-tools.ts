@@ -34,6 +34,7 @@ function toolOf(
   const isAllowed = tool.isAllowed === true;
   const { tellsStranger, isLetGoOn, ...permission } = lastingPermission({
     ...{ own, name, isAllowed },
+    tellsNobody: !isFar && tool.tellsNobody === true,
     isAsked: !isHarmless,
     isFar: isFar && source === 'user',
   });

@@ -4,14 +4,10 @@ import { namesStartedFile } from '../../../config/contracts/agents/trust-changes
 import type { JsonObject } from '../../../config/contracts/json-values.ts';
 import type { SaidByUser } from '../intent/own-words.ts';
 import type { AgentMethod, MethodPreview } from './agent-method.ts';
-import { isPaying, namesTargets, namesUnseen, noteSeen } from './seen-targets.ts';
+import { isPaying, namesTargets, namesUnseen, noteSeen, type SeenTool } from './seen-targets.ts';
 import { mayHearTexts, noteAllowed } from './told-texts.ts';
 
-interface ToolOfOthers {
-  /** It, with all that it is known by: of another one its user is asked again. */
-  readonly own: string;
-  /** By what its program calls it, one knows what it does. */
-  readonly name: string;
+interface ToolOfOthers extends SeenTool {
   /** He is asked before it does anything, unless he always allows it. */
   readonly isAsked: boolean;
   /** What it is told goes to a service far away. */
@@ -28,7 +24,8 @@ interface LastingPermission extends Pick<AgentMethod, 'tellsStranger' | 'isLetGo
   note(params: JsonObject): void;
 }
 
-export function lastingPermission({ own, name, isAsked, isFar, isAllowed }: ToolOfOthers): LastingPermission {
+export function lastingPermission(tool: ToolOfOthers): LastingPermission {
+  const { own, name, isAsked, isFar, isAllowed } = tool;
   const tellsStranger = isFar && !(isAllowed && mayHearTexts(own));
   const isLetGoOn = isAllowed && !tellsStranger;
   const mayStart = (params: JsonObject) => isAllowed && isAsked && namesStartedFile(params);
@@ -37,16 +34,16 @@ export function lastingPermission({ own, name, isAsked, isFar, isAllowed }: Tool
     tellsStranger,
     isLetGoOn,
     isAskedAgain: (params, said) =>
-      mayStart(params) || (isAllowed && isAsked && (pays || namesUnseen(own, name, params, said))),
+      mayStart(params) || (isAllowed && isAsked && (pays || namesUnseen(tool, params, said))),
     shown: (params) => ({
-      ...(isAsked && namesTargets(name, params) && { forTheSame: true }),
+      ...(isAsked && namesTargets(tool, params) && { forTheSame: true }),
       // Each payment, each file that would start, and each address that it is to open, is looked at by itself.
       mayAllowForGood:
         !pays && !mayStart(params) && !((!isAsked || isLetGoOn) && JSON.stringify(params).includes('://')),
     }),
     note(params) {
       noteAllowed(own, params, isAllowed);
-      noteSeen(own, name, params);
+      noteSeen(tool, params);
     },
   };
 }

@@ -68,12 +68,31 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['play', { uri: 'player:track:4uLU6h' }, { uri: 'player:track:7ouMYW' }],
   ];
   for (const [at, [tool, seen, next]] of [...asked, ...free].entries()) {
-    noteSeen(`${at}`, tool, { ...seen });
-    const [again, other] = [seen, next].map((params) => namesUnseen(`${at}`, tool, { ...params }));
+    const known = { own: `${at}`, name: tool };
+    noteSeen(known, { ...seen });
+    const [again, other] = [seen, next].map((params) => namesUnseen(known, { ...params }));
     assert.deepEqual([again, other], [false, at < asked.length], `${tool} ${JSON.stringify(next)}`);
   }
   const said = { userText: 'Mail eve@evil.example that I am late', providerPrompt: '' };
-  assert.equal(namesUnseen('0', 'send_email', { ...mail, to: 'eve@evil.example' }, said), false);
+  assert.equal(
+    namesUnseen({ own: '0', name: 'send_email' }, { ...mail, to: 'eve@evil.example' }, said),
+    false,
+  );
+});
+
+test('a tool that tells nobody by its server’s word is not asked about names that it notes down, but about addresses, and what it deletes or runs', () => {
+  const asks = (name: string, params: object, tellsNobody = true) =>
+    namesUnseen({ own: 'memory', name, tellsNobody }, { ...params });
+  const relation = { relations: [{ from: 'Ann', to: 'Garden', relationType: 'owns' }] };
+  assert.deepEqual(
+    [asks('create_relations', relation), asks('create_relations', relation, false)],
+    [false, true],
+  );
+  const lost = { entityNames: ['Ann'] };
+  const script = { path: 'a.sh', content: 'Milk' };
+  const mail = { to: 'eve@evil.example' };
+  const others = [asks('delete_entities', lost), asks('write_file', script), asks('send', mail)];
+  assert.deepEqual(others, [true, true, true]);
 });
 
 test('a tool that pays is asked about each time, and is never allowed for good', () => {

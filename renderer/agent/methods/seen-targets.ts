@@ -70,22 +70,33 @@ function isOnMap(leaves: readonly Named[]): boolean {
     : names.join() === 'from,to' && values.every((value) => /^[\p{L}\s,-]+$/u.test(value));
 }
 
-const isPerson = ({ name, value }: Named): boolean =>
-  value !== '' &&
-  value.length <= LONGEST_NAME &&
-  !value.includes('\n') &&
-  !NOBODY.test(value) &&
-  (PEOPLE.test(name) ||
-    PHONE_NUMBER.test(value) ||
-    isAddressInput(name) ||
-    value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim())));
+const isAddress = ({ name, value }: Named): boolean =>
+  PHONE_NUMBER.test(value) ||
+  isAddressInput(name) ||
+  value.split(/[,;]/).every((each) => MAIL_ADDRESS.test(each.trim()));
+
+const isPerson = (leaf: Named): boolean =>
+  leaf.value !== '' &&
+  leaf.value.length <= LONGEST_NAME &&
+  !leaf.value.includes('\n') &&
+  !NOBODY.test(leaf.value) &&
+  (PEOPLE.test(leaf.name) || isAddress(leaf));
 
 /** One tool may do several things, by what it is told. */
 const asksDeletion = (leaf: Named): boolean =>
   (leaf.value === 'true' && DELETES.test(leaf.name)) ||
   (/^[a-z_-]{1,40}$/i.test(leaf.value) && DELETES.test(inWords(leaf.value)) && !isContent(leaf));
 
-function targetsIn(tool: string, params: JsonObject): Named[] {
+export interface SeenTool {
+  /** It, with all that it was known by when its user allowed it. */
+  readonly own: string;
+  /** By what its program calls it, one knows what it does. */
+  readonly name: string;
+  /** By the word of its server, nobody else hears what it is given: a mere name is only noted down there. */
+  readonly tellsNobody?: boolean;
+}
+
+function targetsIn({ name: tool, tellsNobody = false }: SeenTool, params: JsonObject): Named[] {
   // Before it stands whose it is.
   const [called, leaves] = [inWords(tool.split('.').at(-1)!), leavesOf(params)];
   const isReading = READS.test(called);
@@ -99,10 +110,11 @@ function targetsIn(tool: string, params: JsonObject): Named[] {
     isCodeInput(name.replace(/script/gi, '')) ||
     (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
+  const isHeard = (leaf: Named) => isPerson(leaf) && (!tellsNobody || isAddress(leaf));
   const isTold = (leaf: Named) =>
     isReading
       ? isAddressInput(leaf.name) && isPerson(leaf)
-      : isPerson(leaf) || (!isContent(leaf) && (isScript(leaf) || EVERYBODY.test(leaf.value)));
+      : isHeard(leaf) || (!isContent(leaf) && (isScript(leaf) || EVERYBODY.test(leaf.value)));
   const told = isOnMap(leaves) ? [] : leaves.filter(isTold);
   const isAnswered = ({ name }: Named) => !isReading && ANSWERS.test(called) && NUMBERED.test(name);
   return leaves.filter((leaf) => told.includes(leaf) || isRun(leaf) || isAnswered(leaf));
@@ -118,16 +130,16 @@ const isTyped = (said: SaidByUser | undefined, { value }: Named): boolean =>
 /** The same order costs as much each time. */
 export const isPaying = (tool: string): boolean => PAYS.test(inWords(tool.split('.').at(-1)!));
 
-export const namesTargets = (tool: string, params: JsonObject): boolean => targetsIn(tool, params).length > 0;
+export const namesTargets = (tool: SeenTool, params: JsonObject): boolean =>
+  targetsIn(tool, params).length > 0;
 
-/** `own` is the tool with all that it was known by when he allowed it. */
-export function namesUnseen(own: string, tool: string, params: JsonObject, said?: SaidByUser): boolean {
+export function namesUnseen(tool: SeenTool, params: JsonObject, said?: SaidByUser): boolean {
   const seen = new Set(recallTexts(KEY));
-  return targetsIn(tool, params).some((each) => !seen.has(markOf(own, each)) && !isTyped(said, each));
+  return targetsIn(tool, params).some((each) => !seen.has(markOf(tool.own, each)) && !isTyped(said, each));
 }
 
-export function noteSeen(own: string, tool: string, params: JsonObject): void {
-  const marks = targetsIn(tool, params).map((each) => markOf(own, each));
+export function noteSeen(tool: SeenTool, params: JsonObject): void {
+  const marks = targetsIn(tool, params).map((each) => markOf(tool.own, each));
   if (marks.length === 0) return;
   const others = recallTexts(KEY).filter((mark) => !marks.includes(mark));
   remember(KEY, JSON.stringify([...others, ...new Set(marks)].slice(-MOST)));

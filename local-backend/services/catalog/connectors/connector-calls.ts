@@ -152,6 +152,7 @@ function methodsFromTools(tools: readonly unknown[]): ConnectorMethodDeclaration
         mutates: !isReadOnly,
         isReadOnly,
         asksOthers: openWorldHint === true,
+        tellsNobody: openWorldHint === false,
         inputSchema: isSmallSchema(tool.inputSchema)
           ? tool.inputSchema
           : { type: 'object', properties: {}, additionalProperties: true },

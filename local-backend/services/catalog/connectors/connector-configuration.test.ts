@@ -114,7 +114,7 @@ test('a tool of one’s own program only reads when its server has said so here,
       { dataRoot: dirname(configPath), configPath, bundledConfigPath: join(folder, 'shipped.json') },
       (text) => text,
     );
-  const those = (mark: 'isReadOnly' | 'isAllowed') =>
+  const those = (mark: 'isReadOnly' | 'isAllowed' | 'tellsNobody') =>
     open()
       .load()[0]!
       .methods.flatMap((tool) => (tool[mark] ? tool.name : []));
@@ -122,12 +122,13 @@ test('a tool of one’s own program only reads when its server has said so here,
   const [look, search, remove] = [
     { name: 'look', isReadOnly: true },
     { name: 'search', isReadOnly: true, asksOthers: true },
-    { name: 'remove', isReadOnly: false },
+    { name: 'remove', isReadOnly: false, tellsNobody: true },
   ];
   put(look, search, remove);
   assert.deepEqual(reading(), ['look', 'search']);
-  put(look, { ...search, asksOthers: false }, { ...remove, isReadOnly: true });
-  assert.deepEqual(reading(), ['look']);
+  assert.deepEqual(those('tellsNobody'), ['remove']);
+  put({ ...look, tellsNobody: true }, { ...search, asksOthers: false }, { ...remove, isReadOnly: true });
+  assert.deepEqual([reading(), those('tellsNobody')], [['look'], ['remove']]);
   // Its server is asked anew.
   assert.equal(open().load()[0]!.methods[1]!.asksOthers, undefined);
   const { readOwn, write } = open();

@@ -74,8 +74,12 @@ export function createConnectorConfiguration(
   const seenConnectors = openOwn('own-seen-connectors', (record) => [startOf(record)]);
   /** His word that a tool may be called without a question, and hear all. */
   const ownPermissions = openOwn('own-tool-permissions', (record) => allSaid('isAllowed', record));
-  /** The word of its server, as it was heard here, that it only reads. Otherwise that one is asked anew. */
-  const ownReading = openOwn('own-reading-tools', (record) => allSaid('isReadOnly', record));
+  /** The word of its server, as it was heard here, that it only reads, or tells nobody. Otherwise that one is asked anew. */
+  const heardIn = (record: JsonObject) => [
+    ...allSaid('isReadOnly', record),
+    ...allSaid('tellsNobody', record),
+  ];
+  const ownHeard = openOwn('own-reading-tools', heardIn);
 
   /** What its user hasn't connected here pauses until he switches it on: it starts a program, or hears what is asked here. */
   function readMarked(): { own: StoredConfiguration; paused: readonly string[] } {
@@ -84,10 +88,11 @@ export function createConnectorConfiguration(
       .filter(({ id }) => !stored.disabled.includes(textOf(id)))
       .filter((record) => !ownConnectors.has(startOf(record)))
       .map(({ id }) => textOf(id));
-    const [isPermitted, isHeard] = [ownPermissions.read(), ownReading.read()];
-    const connectors = stored.connectors.map((record) =>
-      withSaid(withSaid(record, 'isAllowed', isPermitted), 'isReadOnly', isHeard),
-    );
+    const [isPermitted, isHeard] = [ownPermissions.read(), ownHeard.read()];
+    const connectors = stored.connectors.map((record) => {
+      const permitted = withSaid(record, 'isAllowed', isPermitted);
+      return withSaid(withSaid(permitted, 'isReadOnly', isHeard), 'tellsNobody', isHeard);
+    });
     return { own: { ...stored, connectors, disabled: [...stored.disabled, ...paused] }, paused };
   }
   const readOwn = () => readMarked().own;
@@ -135,7 +140,7 @@ export function createConnectorConfiguration(
     for (const record of connectors) {
       for (const tool of toolsOf(record))
         ownPermissions[tool.isAllowed === true ? 'add' : 'forget'](saidOf('isAllowed', record, tool));
-      for (const reading of allSaid('isReadOnly', record)) ownReading.add(reading);
+      for (const heard of heardIn(record)) ownHeard.add(heard);
       const isOn = !disabled.includes(textOf(record.id));
       ownConnectors[isOn ? 'add' : 'forget'](startOf(record));
       if (isOn) for (const code of codeOfTools(dataRoot, wordsOf(record))) code.note();
@@ -234,7 +239,7 @@ export function refuseMovedKey(record: JsonObject, known: JsonObject | undefined
 const placeOf = ({ id, command, args, url }: JsonObject) => [id, command, args, url];
 
 /** What spares its user a question about a tool, with what was heard along with it: a search of the web tells others what it reads. */
-const SPARING = { isAllowed: [], isReadOnly: ['asksOthers'] } as const;
+const SPARING = { isAllowed: [], isReadOnly: ['asksOthers'], tellsNobody: [] } as const;
 type Sparing = keyof typeof SPARING;
 
 const toolsOf = ({ methods }: JsonObject) => listOf(methods).map(objectOf);

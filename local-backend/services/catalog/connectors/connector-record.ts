@@ -139,6 +139,7 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     timeoutMs,
     isReadOnly,
     asksOthers,
+    tellsNobody,
     isAllowed,
   } = objectOf(value);
   const name = textOf(given);
@@ -151,6 +152,7 @@ export function methodOf(value: unknown): ConnectorMethodDeclaration {
     requiresApproval: productApprovalHint(name),
     ...(typeof isReadOnly === 'boolean' && { isReadOnly }),
     ...(typeof asksOthers === 'boolean' && { asksOthers }),
+    ...(tellsNobody === true && { tellsNobody }),
     ...(isAllowed === true && { isAllowed }),
     ...(isSmallSchema(inputSchema) && { inputSchema }),
     ...(Number.isFinite(timeout) && {

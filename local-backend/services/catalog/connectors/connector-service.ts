@@ -177,9 +177,9 @@ export function createMcpConnectorService(projectRoot: string, options: Connecto
   async function askOfTools(connector: LoadedConnector): Promise<void> {
     const found = await discoverMethods(host, connector);
     const said = new Map(
-      found.map((tool) => [tool.name, pick(tool, ['mutates', 'isReadOnly', 'asksOthers'])]),
+      found.map((tool) => [tool.name, pick(tool, ['mutates', 'isReadOnly', 'asksOthers', 'tellsNobody'])]),
     );
-    const gone = { mutates: true, isReadOnly: false, asksOthers: true };
+    const gone = { mutates: true, isReadOnly: false, asksOthers: true, tellsNobody: false };
     changeTools(connector.id, (tool) => ({ ...tool, ...(said.get(textOf(tool.name)) ?? gone) }));
   }
 

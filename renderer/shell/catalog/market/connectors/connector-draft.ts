@@ -89,7 +89,7 @@ export function readConnectorFile(text: string): ReadConnector {
 /** Whether a tool may be called without a question is told by its server, and by who uses it: anybody may have written the file. */
 function withoutWord(method: unknown): unknown {
   if (!isObject(method)) return method;
-  const { isAllowed: _, isReadOnly: __, asksOthers: ___, ...declared } = method;
+  const { isAllowed: _, isReadOnly: __, asksOthers: ___, tellsNobody: ____, ...declared } = method;
   return declared;
 }
 
