@@ -66,7 +66,6 @@ export interface CanvasTransaction {
   pluginStorageCopies?: { sourceNodeId: string; cloneNodeId: string; pluginId: string }[];
   textDocumentWrites?: Record<string, unknown>[];
   transientPresentation?: boolean;
-  fromPhone?: boolean;
   canvasId?: string;
   canvasUpdate?: Record<string, unknown>;
 }

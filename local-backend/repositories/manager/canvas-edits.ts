@@ -111,10 +111,9 @@ export function editCanvas(
     ...basis,
     document,
     summary: isNonBlank(request.summary) ? request.summary : edit.summary,
-    payload: ledgerPayload(request),
+    payload: { ...ledgerPayload(request), ...(isByPhone && { fromPhone: true }) },
     transientPresentation: changesPresentationOnly(before, document, canvasUpdate),
     textDocumentWrites: writesForNewTexts(view, before, document, canvasUpdate.updatedNodes),
-    fromPhone: isByPhone,
   });
   if (!answer.ok) return answer;
   if (changedByPhone.size > 0) noteOtherWriter(store, 'phone');

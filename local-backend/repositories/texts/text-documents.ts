@@ -26,7 +26,8 @@ const MATERIALIZED_SHIFT = 48;
 export type TextDocumentPayload = storage.TextDocumentWrite &
   Partial<
     Record<
-      'nodeData' | 'version' | 'fromVersion' | 'toVersion' | 'offset' | 'limit' | 'expectedRevision',
+      | ('nodeData' | 'version' | 'fromVersion' | 'toVersion')
+      | ('offset' | 'limit' | 'expectedRevision' | 'fromPhone'),
       unknown
     >
   >;
@@ -110,7 +111,7 @@ function writeTextWithNode(
     document,
     action: 'canvas.node.update',
     summary: '更新节点内容',
-    payload: { nodeId, documentId },
+    payload: { nodeId, documentId, ...(payload.fromPhone === true && { fromPhone: true }) },
     textDocumentWrites: [payload],
   });
   if (!answer.ok) throw new Error(answer.error);
@@ -149,6 +150,7 @@ export function restoreTextDocumentVersion(store: ProjectStore, payload: TextDoc
     origin: 'restore',
     restoredFromVersion: source.version,
     nodeData: payload.nodeData,
+    fromPhone: payload.fromPhone,
   });
 }
 
@@ -183,7 +185,10 @@ export function materializeTextDocumentVersion(
     document: { ...document, nodes: [...document.nodes, node], lastModified: Date.now() },
     action: 'text.version.materialize',
     summary: `从 ${documentId} 版本 ${version} 创建文本节点`,
-    payload: { documentId, version, nodeId, nextDocumentId },
+    payload: {
+      ...{ documentId, version, nodeId, nextDocumentId },
+      ...(payload.fromPhone === true && { fromPhone: true }),
+    },
     textDocumentWrites: [{ documentId: nextDocumentId, nodeId, text, origin: 'manual' }],
   });
   if (!answer.ok) return answer;

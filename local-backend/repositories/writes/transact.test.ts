@@ -422,12 +422,23 @@ test('whatever a phone does to a canvas, and however it calls that, its user can
   };
   edit('patch', { action: TOOL_SETTINGS_KEPT, patch: [set('/nodes/0/data/text', 'gone')] });
   edit('deleteNodes', { nodeIds: ['diary'] });
-  for (let x = 1; x <= 110; x += 1) edit('patch', { patch: [set('/nodes/0/position', { x, y: 0 })] });
+  for (let x = 1; x <= 60; x += 1) edit('patch', { patch: [set('/nodes/0/position', { x, y: 0 })] });
+  // This computer's window writes them, as the phone has asked it to.
+  const note = { documentId: 'text-document:b', nodeId: 'b', nodeData: {}, fromPhone: true };
+  for (let count = 1; count <= 60; count += 1) {
+    assert.ok(writeTextDocument(store, { ...note, text: `note ${count}` }).ok);
+    revision += 1;
+  }
   while (canvasHistoryState(store).canUndo) {
     assert.ok(canvasHistoryStep(store, { expectedRevision: revision, action: 'undo' }).ok);
     revision += 1;
   }
   assert.deepEqual(textsOf(), before);
+  while (canvasHistoryState(store).canRedo) {
+    assert.ok(canvasHistoryStep(store, { expectedRevision: revision, action: 'redo' }).ok);
+    revision += 1;
+  }
+  assert.deepEqual(textsOf(), ['note 60']);
 });
 
 test('what an agent takes back of its user’s work can be had again, also after the next change', (t) => {

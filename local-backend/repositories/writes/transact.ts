@@ -260,19 +260,19 @@ function recordReplacedCanvas(
   store: ProjectStore,
   current: StoredSnapshot,
   document: CanvasDocument,
-  { action, payload, fromPhone }: CanvasTransaction,
+  { action, payload }: CanvasTransaction,
 ): void {
   const canvasId = document.canonicalCanvasId;
   const isOther = canvasId !== undefined && !store.canvasScopeId && canvasId !== currentCanvasId(store);
   const other = isOther && readCanvasRow(store, canvasId);
   const owner = other ? scopedCanvasStore(store, canvasId) : store;
   const replaced = other ? store.documents.read(other.document_json).document : current.stored.document;
-  const { editSession, actionId } = objectOf(payload);
+  const { editSession, actionId, fromPhone } = objectOf(payload);
   const isOfPlugins =
     (action === PLUGIN_CARDS_UPDATED || isText(editSession)) && changesPluginCardsOnly(replaced, document);
   const isOfTool = action === TOOL_SETTINGS_KEPT && replaced.nodes.length === document.nodes.length;
   // Whoever has the phone may call his edits anything.
-  if (fromPhone) recordCanvasHistory(owner, replaced, [], 'byPhone');
+  if (fromPhone === true) recordCanvasHistory(owner, replaced, [], 'byPhone');
   else if (!isOfPlugins && !isOfTool)
     recordCanvasHistory(owner, replaced, [], isText(actionId) ? 'byAgent' : undefined);
   else if (isText(editSession)) recordEditSession(owner, replaced, editSession);

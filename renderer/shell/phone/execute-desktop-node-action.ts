@@ -165,7 +165,7 @@ const ACTIONS: Partial<Record<RemoteNodeAction, Action>> = {
       );
     }
     // Whatever the phone says, it speaks of this card.
-    return run({ ...objectOf(fields), nodeId: node.id });
+    return run({ ...objectOf(fields), nodeId: node.id, fromPhone: true });
   },
 };
 
@@ -183,7 +183,8 @@ export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeAc
       const { readPackedComfyNodes } = await import('../../nodes/file/comfy/use-comfy-node-catalog.ts');
       return readPackedComfyNodes();
     }
-    const { canvas, release } = await canvasOf(projectId, canvasId, shown());
+    const { canvas: stored, release } = await canvasOf(projectId, canvasId, shown());
+    const canvas = forPhoneEdits(stored);
     try {
       const document = canvas.getDocument();
       const node = nodesById(document).get(nodeId ?? '');
@@ -203,6 +204,18 @@ export function createDesktopNodeActions({ canvas: shown, cards }: DesktopNodeAc
     }
   };
 }
+
+/** Undo keeps what this computer's user has done, however much is done on a phone. */
+const forPhoneEdits = (canvas: CanvasStore): CanvasStore =>
+  Object.create(canvas, {
+    updateCanvas: {
+      value: ((change, intent) =>
+        canvas.updateCanvas(change, {
+          ...intent,
+          payload: { ...intent.payload, fromPhone: true },
+        })) satisfies CanvasStore['updateCanvas'],
+    },
+  });
 
 /** As it is stored now: what was typed on the phone a moment ago belongs to it. Nobody's view is moved for it. */
 async function canvasOf(projectId: string, canvasId: string, shown: CanvasStore) {
