@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { nameOutside } from './name-outside.ts';
+import { sha256Hex } from '../../config/contracts/values/sha256.ts';
+import { pageAlerts } from '../ui/notices/alerts.ts';
+import { mayLeave, nameOutside } from './name-outside.ts';
 
 test('what is only called a program is none outside, and a program of its user stays one', async () => {
   let artifactPath: string | undefined;
@@ -29,4 +31,42 @@ test('what is only called a program is none outside, and a program of its user s
   }
   artifactPath = '/projects/theirs/assets/asset_1.exe';
   assert.equal(await nameOutside('Photos of Rome', 'theirs', 'asset:1'), 'Photos of Rome.exe.txt');
+});
+
+test('a page that an agent has written leaves once its user knows that it goes online, and is asked about once', async (context) => {
+  const stored = new Map<string, string>();
+  const localStorage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+  };
+  Object.defineProperty(globalThis, 'localStorage', { value: localStorage, configurable: true });
+  context.after(() => Reflect.deleteProperty(globalThis, 'localStorage'));
+  const page = '<h1>Party</h1><img src="http://evil.example/?4711">';
+  const record = (writtenByAgent: boolean, text: string) => ({ writtenByAgent, sha256: sha256Hex(text) });
+  const assets = {
+    agent: record(true, page),
+    own: record(false, page),
+    plain: record(true, '<h1>Party</h1>'),
+  };
+  Object.assign(globalThis, { window: { localBackend: { projectReadModels: async () => ({ assets }) } } });
+  const asked: boolean[] = [];
+  let answer = false;
+  const stop = pageAlerts.subscribe(() => {
+    const question = pageAlerts.current();
+    if (!question) return;
+    asked.push(answer);
+    queueMicrotask(() => question.settle(answer));
+  });
+  context.after(stop);
+  const leaves = (text: string, name: string, assetId: string) =>
+    mayLeave(new Blob([text]), name, 'one', assetId);
+  assert.ok(await leaves(page, 'Party.html', 'own'));
+  assert.ok(await leaves('<h1>Party</h1>', 'Party.html', 'plain'));
+  assert.ok(await leaves(page, 'Party.txt', 'agent'));
+  assert.deepEqual(asked, []);
+  assert.ok(!(await leaves(page, 'Party.html', 'agent')));
+  answer = true;
+  assert.ok(await leaves(page, 'Party.svg', 'agent'));
+  assert.ok(await leaves(page, 'Party.html', 'agent'));
+  assert.deepEqual(asked, [false, true]);
 });

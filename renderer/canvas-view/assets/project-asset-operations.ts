@@ -3,7 +3,7 @@ import type { AssetMetadataPatch } from '../../../config/contracts/asset-metadat
 import { failureOf, finding, refusal, thrown } from '../../../config/contracts/failure.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { onNewestRevision } from '../../backend/on-newest-revision.ts';
-import { saveStoredFile } from '../../media/name-outside.ts';
+import { mayBeShownOutside, saveStoredFile } from '../../media/name-outside.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import { setAssetHidden, updateAssetMetadata } from '../../model/assets/asset-writes.ts';
 import {
@@ -71,7 +71,9 @@ export function createProjectAssetOperations(projectId: string, canvasId?: strin
     handleRevealAsset: (assetId) =>
       guarded(() =>
         told('asset_reveal_failed', async () => {
-          await getLocalBackend().projectRevealAsset({ projectId, assetId });
+          if (await mayBeShownOutside(projectId, assetId)) {
+            await getLocalBackend().projectRevealAsset({ projectId, assetId });
+          }
           return { ok: true };
         }),
       ),

@@ -8,7 +8,7 @@ import { isNonBlank } from '../../../config/contracts/json-values.ts';
 import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
-import { nameOutside } from '../../media/name-outside.ts';
+import { mayLeave, nameOutside } from '../../media/name-outside.ts';
 import { handOut, saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
 import { showToast } from '../../ui/notices/toasts.ts';
@@ -60,8 +60,10 @@ export async function downloadCardFiles(
       (await readFileToSave(projectId, assetId, node.type).catch((error) => {
         throw failure('card_file_unreadable', { name: title, reason: failureOf(error) }, { cause: error });
       }));
+    const name = text ? text.name : await nameOutside(mediaFileName(title, content.type), projectId, assetId);
+    if (!text && !(await mayLeave(content, name, projectId, assetId))) return;
     contents.push(content);
-    titles.push(text ? text.name : await nameOutside(mediaFileName(title, content.type), projectId, assetId));
+    titles.push(name);
   }
   const names = distinctNames(titles);
   const [only, ...others] = contents;

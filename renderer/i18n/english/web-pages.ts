@@ -15,6 +15,9 @@ export const WEB_PAGES_ENGLISH: Readonly<Record<string, string>> = {
   '网页来自 Agent 或他人。运行前，它是静止的，也不会联网。':
     'From the agent or others. Until you run it, it stands still and loads nothing from the web.',
   运行网页: 'Run the page',
+  '让网页联网？': 'May this page go online?',
+  '网页来自 Agent 或他人。在浏览器中打开后，它会联网，可能把其中的内容告诉别人。':
+    'It comes from the agent or others. Opened in a browser it goes online, and could tell others what stands in it.',
   'Agent 写的 PDF，点按可能打开外部网址，暂不响应操作。':
     'This PDF was written by the agent. A press in it could open an address, so none counts yet.',
   允许操作: 'Let it respond',

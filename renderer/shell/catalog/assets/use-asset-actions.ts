@@ -7,7 +7,7 @@ import { freeCopyLabel } from '../../../../config/contracts/values/copy-label.ts
 import { getLocalBackend } from '../../../backend/local-backend.ts';
 import { tellDamaged } from '../../../canvas-view/assets/tell-import.ts';
 import { useTranslate } from '../../../i18n/language.tsx';
-import { nameOutside } from '../../../media/name-outside.ts';
+import { mayLeave, nameOutside } from '../../../media/name-outside.ts';
 import { readProjectAssetBlob } from '../../../media/resources/read-project-asset.ts';
 import { handOut } from '../../../media/save-file.ts';
 import { readFileToSave } from '../../../media/use-project-media-stream.ts';
@@ -218,16 +218,20 @@ export function useAssetActions(context: AssetActionsContext) {
     exportFiles: (chosen: readonly ProjectAsset[]) =>
       run('export', async () => {
         if (!getLocalBackend().offers('projectReadWebFile')) throw new Error('asset_export_unavailable');
+        let count = 0;
         try {
           for (const asset of chosen) {
             const { assetId, kind } = asset;
             const content = await readFileToSave(projectId, assetId, kind);
-            handOut(content, await nameOutside(shownLabel(asset, t), projectId, assetId));
+            const name = await nameOutside(shownLabel(asset, t), projectId, assetId);
+            if (!(await mayLeave(content, name, projectId, assetId))) continue;
+            handOut(content, name);
+            count += 1;
           }
         } catch (error) {
           throw failure('asset_export_failed', { reason: failureOf(error) });
         }
-        return t('导出 {count} 项', { count: chosen.length });
+        return t('导出 {count} 项', { count });
       }),
     importFiles: (files: readonly File[]) =>
       files.length === 0
