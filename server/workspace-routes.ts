@@ -114,8 +114,11 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
     path === '/workspace/permissions/check';
 
   /** On behalf of the host, which has asked the user itself where the rules say so. */
-  function desktopPermission(identity: ReturnType<typeof identityOf>, body: JsonObject): JsonObject {
-    const decision = decisions.check(identity.projectId, identity.method, body);
+  async function desktopPermission(
+    identity: ReturnType<typeof identityOf>,
+    body: JsonObject,
+  ): Promise<JsonObject> {
+    const decision = await decisions.check(identity.projectId, identity.method, body);
     const facts = { ...permissionAuditFacts(decision), channel: 'desktop' };
     const answer = body.desktopDecision === 'once' ? 'once' : 'automatic';
     if (decision.effect === 'allow' || (decision.effect === 'ask' && answer === 'once')) {
@@ -139,7 +142,7 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
     const carryOut = async (signal: AbortSignal) => {
       const identity = identityOf({ ...body, actionId: body.invocationId, method });
       const permission = hasGrant
-        ? desktopPermission(identity, body)
+        ? await desktopPermission(identity, body)
         : await decisions.authorize(method, body);
       const { id: authorizationId } = permissionAudit.record('dispatch-authorized', {
         ...identity,
@@ -175,7 +178,7 @@ export function createWorkspaceRoutes(services: WorkspaceRouteServices): Workspa
   ): Promise<JsonObject> {
     if (Object.hasOwn(consents, path)) return consents[path]!(body);
     if (path === '/workspace/permissions/check') {
-      return { permission: decisions.assess(identityOf(body), objectOf(body.params)) };
+      return { permission: await decisions.assess(identityOf(body), objectOf(body.params)) };
     }
     if (Object.hasOwn(COMMANDS, path))
       return { [COMMANDS[path]![0]]: await runCommand(path, body, hasGrant, gone) };

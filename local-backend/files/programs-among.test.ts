@@ -3,7 +3,7 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { test } from 'node:test';
-import { contentOfPrograms } from './programs-among.ts';
+import { codeOfFolder, contentOfPrograms, inSteps } from './programs-among.ts';
 
 test('a program among the projects is the same one in any place, whatever lies beside it, until its code is changed', (t) => {
   const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
@@ -40,6 +40,18 @@ test('a program is another one once somebody has changed what its packages load,
   const before = contentOfPrograms(root, ['server.mjs']);
   writeFileSync(join(deep, 'start.js'), '2');
   assert.notDeepEqual(contentOfPrograms(root, ['server.mjs']), before);
+});
+
+test('others go on while the code of a project is looked at, however much that is', async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'fabrio-programs-'));
+  t.after(() => rmSync(root, { recursive: true }));
+  for (let at = 0; at < 3000; at += 1) writeFileSync(join(root, `${at}.js`), `${at}`);
+  let turns = 0;
+  const other = setInterval(() => (turns += 1), 1);
+  const code = await inSteps(codeOfFolder(root));
+  clearInterval(other);
+  assert.equal(code.size, 3000);
+  assert.ok(turns > 1);
 });
 
 test('a program in a folder of its tool is another one once its code beside that is changed, or its packages above', (t) => {

@@ -84,9 +84,33 @@ export function contentOfPrograms(root: string, words: readonly string[], cwd?: 
   const folders = [...new Set(places.flatMap((place) => loadedFolders(root, place)))].sort();
   return folders.flatMap((folder) => {
     const own = programs.filter((path) => isInside(folder, path));
-    const files = [...new Set([...own, ...codeBelow(folder)])].sort();
-    return told(files, digestOf).map(([path, digest]) => `${path.slice(folder.length + 1)} ${digest}`);
+    const files = [...new Set([...own, ...atOnce(codeBelow(folder))])].sort();
+    return atOnce(told(files, digestOf)).map(
+      ([path, digest]) => `${path.slice(folder.length + 1)} ${digest}`,
+    );
   });
+}
+
+/** There may be many thousands of files: whoever can wait lets others go on between them. */
+type Steps<Answer> = Generator<undefined, Answer>;
+
+export function atOnce<Answer>(steps: Steps<Answer>): Answer {
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+const LONGEST_MS = 10;
+
+export async function inSteps<Answer>(steps: Steps<Answer>): Promise<Answer> {
+  for (let last = performance.now(); ; ) {
+    const { done, value } = steps.next();
+    if (done) return value;
+    if (performance.now() - last < LONGEST_MS) continue;
+    await new Promise(setImmediate);
+    last = performance.now();
+  }
 }
 
 /** Shorter ones are code, and hardly any film is. */
@@ -96,34 +120,41 @@ const LEAST_FILM = 2 * 1024 ** 2;
  * All code that a command in the folder of a project may load, or a tool in its own, also from packages beside it, each with what tells
  * another one from it.
  */
-export function codeOfFolder(root: string): Map<string, string> {
+export function* codeOfFolder(root: string): Steps<Map<string, string>> {
   const isFilm = (path: string) =>
     /\.m?ts$/i.test(path) && Number(statSync(path, { throwIfNoEntry: false })?.size) >= LEAST_FILM;
-  const ofMedia = codeBelow(join(root, MEDIA), Infinity).filter((path) => !isFilm(path));
-  const own = [...codeBelow(root, Infinity), ...ofMedia];
-  const beside = codeBelow(join(dirname(root), PACKAGES), Infinity);
+  const ofMedia = (yield* codeBelow(join(root, MEDIA), Infinity)).filter((path) => !isFilm(path));
+  const own = [...(yield* codeBelow(root, Infinity)), ...ofMedia];
+  const beside = yield* codeBelow(join(dirname(root), PACKAGES), Infinity);
   // Of packages there may be thousands: they aren't read.
-  return new Map(
-    told([...own, ...beside], (path) => (path.includes(PACKAGES) ? stampOf(path) : digestOf(path))),
-  );
+  const tell = (path: string) => (path.includes(PACKAGES) ? stampOf(path) : digestOf(path));
+  return new Map(yield* told([...own, ...beside], tell));
 }
 
 /** Without what has gone since it was listed: programs write and delete while others are looked at. */
-const told = (paths: readonly string[], tell: (path: string) => string): [string, string][] =>
-  paths.flatMap((path) => {
+function* told(paths: readonly string[], tell: (path: string) => string): Steps<[string, string][]> {
+  const all: [string, string][] = [];
+  for (const path of paths) {
+    yield;
     try {
-      return [[path, tell(path)]];
+      all.push([path, tell(path)]);
     } catch (error) {
-      if (errorCode(error) === 'ENOENT') return [];
-      throw error;
+      if (errorCode(error) !== 'ENOENT') throw error;
     }
-  });
+  }
+  return all;
+}
 
 /** The nearest first. A program that lies above projects has nothing to do with what is in them. */
-function codeBelow(folder: string, most = MOST, mostFolders = Math.max(most, MOST_FOLDERS)): string[] {
+function* codeBelow(
+  folder: string,
+  most = MOST,
+  mostFolders = Math.max(most, MOST_FOLDERS),
+): Steps<string[]> {
   const folders = [folder];
   const code: string[] = [];
   for (const each of folders) {
+    yield;
     const entries = entriesOf(each);
     const isProject = entries.some(({ name }) => name === PROJECT);
     if (isProject && each !== folder) continue;

@@ -94,16 +94,18 @@ export function createWorkspaceCommandDecisionAuthority({
 }: CommandDecisionOptions) {
   const held = new Map<string, HeldDecision>();
 
-  function check(projectId: unknown, method: unknown, params: JsonObject): DecidedPermission {
+  async function check(projectId: unknown, method: unknown, params: JsonObject): Promise<DecidedPermission> {
     if (!isText(projectId) || !isCommandMethod(method)) throw failure('WORKSPACE_PERMISSION_REQUEST_INVALID');
-    const authorization = files.authorization();
     // First, since it tells what is wrong with a command that can't be read.
+    const { rules } = files.authorization();
     describeCommand(method, params);
     const workspace = files.workspaceOf(projectId);
-    const contentDigest = workspace.contentDigest(method, params);
     const isOfCode = ({ contentDigest: allowed = OUTDATED, ...rule }: WorkspacePermissionRule) =>
       allowed !== OUTDATED && rule.projectId === projectId;
-    const changed = contentDigest && authorization.rules.some(isOfCode) ? workspace.changedCode() : [];
+    const runsCode = workspace.contentDigest(method, params) && rules.some(isOfCode);
+    const changed = runsCode ? await workspace.changedCode() : [];
+    // Looking at all code may have taken a while.
+    const [authorization, contentDigest] = [files.authorization(), workspace.contentDigest(method, params)];
     // With other code behind it, it is no longer the one that was allowed.
     const known = changed.length > 0 ? undefined : contentDigest;
     const decision = evaluateWorkspaceCommand(authorization, projectId, method, params, known);
@@ -117,11 +119,11 @@ export function createWorkspaceCommandDecisionAuthority({
     };
   }
 
-  function assess(identity: CommandIdentity, params: JsonObject): DecidedPermission {
+  async function assess(identity: CommandIdentity, params: JsonObject): Promise<DecidedPermission> {
     const { projectId, method } = identity;
     let decision: DecidedPermission;
     try {
-      decision = check(projectId, method, params);
+      decision = await check(projectId, method, params);
     } catch (error) {
       const { code } = failureOf(error);
       if (UNREADABLE.includes(code)) audit.record('preflight-denied', { ...identity, code });
@@ -148,7 +150,12 @@ export function createWorkspaceCommandDecisionAuthority({
   }
 
   /** So that the same is not asked again, for the command as it is now. */
-  function allowForGood(identity: CommandIdentity, descriptor: DecidedPermission, receipt: JsonObject): void {
+  async function allowForGood(
+    identity: CommandIdentity,
+    descriptor: DecidedPermission,
+    receipt: JsonObject,
+  ): Promise<void> {
+    if (descriptor.contentDigest) await files.workspaceOf(identity.projectId).noteCode();
     const { rules } = files.authorization();
     const { contentDigest } = descriptor;
     const saved = descriptor.save.map(
@@ -163,57 +170,63 @@ export function createWorkspaceCommandDecisionAuthority({
     );
     const isKept = (rule: WorkspacePermissionRule) =>
       !saved.some((next) => isSameText({ ...rule, contentDigest: '' }, { ...next, contentDigest: '' }));
-    if (contentDigest) files.workspaceOf(identity.projectId).noteCode();
     files.updateAuthorization(
       { rules: [...rules.filter(isKept), ...saved], expectedPolicyDigest: descriptor.policyDigest },
       { ...identity, source: 'chat-always', approvalId: textOf(receipt.id) },
     );
   }
 
+  let last: Promise<unknown> = Promise.resolve();
+  async function replyTo(projectId: string, actionId: string, decision: unknown) {
+    if (!DECISIONS.includes(decision)) throw failure('WORKSPACE_PERMISSION_REPLY_INVALID');
+    const stored = await storedAction(projectId, actionId);
+    const isWaiting =
+      stored?.action.status === 'awaiting-approval' && stored.canonicalState === 'awaiting-approval';
+    if (!isWaiting || !isCommandMethod(stored.action.method)) {
+      throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_approval_ended');
+    }
+    const { params } = stored;
+    const identity = { projectId, actionId, method: stored.action.method };
+    const key = keyOf(identity);
+    const known = held.get(key);
+    if (known) {
+      // Another click on the same answer.
+      if (known.decision === decision && known.expiresAt > now()) return { ok: true, receipt: known.receipt };
+      throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_approval_answered');
+    }
+    const descriptor = decision === 'reject' ? undefined : await assess(identity, params);
+    if (descriptor?.effect === 'deny') throw deniedFor(descriptor);
+    if (decision === 'always' && !descriptor?.save.length)
+      throw failure('WORKSPACE_PERMISSION_SCOPE_CHANGED');
+    const checks = describeCommand(identity.method, params)?.checks ?? [];
+    const receipt = audit.record('user-decision', {
+      ...identity,
+      decision,
+      channel: 'chat',
+      ...(descriptor ? permissionAuditFacts(descriptor) : { resourceDigest: digest(checks) }),
+    });
+    if (decision === 'always') await allowForGood(identity, descriptor!, receipt);
+    const [oldest] = held.keys();
+    if (held.size >= MAX_HELD && oldest !== undefined) held.delete(oldest);
+    held.set(key, {
+      method: identity.method,
+      decision: decision as HeldDecision['decision'],
+      ...(descriptor && { descriptor }),
+      receipt,
+      params,
+      expiresAt: now() + VALID_MS,
+    });
+    return { ok: true, receipt };
+  }
+
   return Object.freeze({
     check,
     assess,
-    async reply(projectId: string, actionId: string, decision: unknown) {
-      if (!DECISIONS.includes(decision)) throw failure('WORKSPACE_PERMISSION_REPLY_INVALID');
-      const stored = await storedAction(projectId, actionId);
-      const isWaiting =
-        stored?.action.status === 'awaiting-approval' && stored.canonicalState === 'awaiting-approval';
-      if (!isWaiting || !isCommandMethod(stored.action.method)) {
-        throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_approval_ended');
-      }
-      const { params } = stored;
-      const identity = { projectId, actionId, method: stored.action.method };
-      const key = keyOf(identity);
-      const known = held.get(key);
-      if (known) {
-        // Another click on the same answer.
-        if (known.decision === decision && known.expiresAt > now())
-          return { ok: true, receipt: known.receipt };
-        throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_approval_answered');
-      }
-      const descriptor = decision === 'reject' ? undefined : assess(identity, params);
-      if (descriptor?.effect === 'deny') throw deniedFor(descriptor);
-      if (decision === 'always' && !descriptor?.save.length)
-        throw failure('WORKSPACE_PERMISSION_SCOPE_CHANGED');
-      const checks = describeCommand(identity.method, params)?.checks ?? [];
-      const receipt = audit.record('user-decision', {
-        ...identity,
-        decision,
-        channel: 'chat',
-        ...(descriptor ? permissionAuditFacts(descriptor) : { resourceDigest: digest(checks) }),
-      });
-      if (decision === 'always') allowForGood(identity, descriptor!, receipt);
-      const [oldest] = held.keys();
-      if (held.size >= MAX_HELD && oldest !== undefined) held.delete(oldest);
-      held.set(key, {
-        method: identity.method,
-        decision: decision as HeldDecision['decision'],
-        ...(descriptor && { descriptor }),
-        receipt,
-        params,
-        expiresAt: now() + VALID_MS,
-      });
-      return { ok: true, receipt };
+    /** One after the other: of two presses on one question the first one counts. */
+    reply(projectId: string, actionId: string, decision: unknown) {
+      const answer = last.then(() => replyTo(projectId, actionId, decision));
+      last = answer.catch(() => {});
+      return answer;
     },
     /** Right before the command runs. Answers what the record tells of it. */
     async authorize(method: string, payload: JsonObject): Promise<JsonObject> {
@@ -227,7 +240,7 @@ export function createWorkspaceCommandDecisionAuthority({
       if (!isDispatched) {
         throw refusedFor('WORKSPACE_PERMISSION_REQUEST_STALE', 'workspace_command_not_dispatched');
       }
-      const decision = check(projectId, method, stored.params);
+      const decision = await check(projectId, method, stored.params);
       const { checks } = describeCommand(method, payload) ?? {};
       if (!isSameText(decision.checks, checks) || !sameExecution(method, stored.params, payload)) {
         throw failure('WORKSPACE_PERMISSION_REQUEST_CHANGED');
