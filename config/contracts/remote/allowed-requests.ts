@@ -71,7 +71,6 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
     MEDIA_STREAM_HANDLES,
     '/api/agent/conversations/upsert',
     '/api/agent/conversations/view',
-    '/api/agent/conversations/delete',
     '/api/agent/sessions/checkpoint',
     '/api/agent/runs/upsert',
     '/api/comfyui/runs/<id>/cancel',

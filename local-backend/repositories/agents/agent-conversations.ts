@@ -7,6 +7,8 @@ import {
   isNonBlank,
   isObject,
   type JsonObject,
+  listOf,
+  objectOf,
 } from '../../../config/contracts/json-values.ts';
 import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
@@ -81,21 +83,55 @@ export function upsertAgentConversation(
   }
   noteOwnMessages(store, conversation, fromPhone);
   let bodyHash = '';
+  const lost = fromPhone && row ? conversationLosing(store, row, conversation) : undefined;
   const answer = recordedWrite(store, expectedRevision, ({ now }) => {
-    const reference = store.payloadFiles.putConversation(conversation);
-    bodyHash = store.payloadFiles.conversationBodyHash(reference);
-    store.image.db.run(
-      `INSERT INTO agent_conversations (conversation_id, conversation_json, updated_at) VALUES (?, ?, ?)
-       ON CONFLICT (conversation_id) DO UPDATE
-       SET conversation_json = excluded.conversation_json, updated_at = excluded.updated_at`,
-      id,
-      reference,
-      now,
-    );
+    if (lost) {
+      const copy = { ...lost, id: `chat_kept_${randomUUID()}`, status: 'closed', archivedAt: now };
+      putConversation(store, copy, now);
+    }
+    bodyHash = store.payloadFiles.conversationBodyHash(putConversation(store, { ...conversation, id }, now));
     const summary = `更新 Agent 对话 ${id}`;
     return { action: 'agent.conversation.upsert', summary, payload: { conversationId: id } };
   });
   return answer.ok ? { ...answer, bodyHash } : answer;
+}
+
+/** Answers how it is stored. */
+function putConversation(
+  { image, payloadFiles }: ProjectStore,
+  conversation: JsonObject & { id: string },
+  now: number,
+): string {
+  const reference = payloadFiles.putConversation(conversation);
+  image.db.run(
+    `INSERT INTO agent_conversations (conversation_id, conversation_json, updated_at) VALUES (?, ?, ?)
+     ON CONFLICT (conversation_id) DO UPDATE
+     SET conversation_json = excluded.conversation_json, updated_at = excluded.updated_at`,
+    conversation.id,
+    reference,
+    now,
+  );
+  return reference;
+}
+
+/**
+ * The stored conversation, if `next` no longer holds all that was said in it. It is put away then: whoever has found a phone could empty
+ * whatever its user has talked about.
+ */
+function conversationLosing(
+  { payloadFiles }: ProjectStore,
+  { conversation_json }: ConversationRow,
+  next: JsonObject,
+): JsonObject | undefined {
+  const stored = unlessDamaged(() => payloadFiles.readConversation(conversation_json), null);
+  const { queue: _, ...before } = objectOf(stored);
+  const messagesOf = ({ messages }: JsonObject) => listOf(messages).map(objectOf);
+  const texts = new Map(messagesOf(next).map(({ id, text }) => [id, text]));
+  const isLost = messagesOf(before).some(
+    ({ id, role, status, text }) =>
+      isNonBlank(text) && (role === 'user' || status === 'completed') && texts.get(id) !== text,
+  );
+  return isLost ? before : undefined;
 }
 
 /** Nothing for one of which nothing can be read any more: its canvas gets another one. */

@@ -74,6 +74,23 @@ test('a conversation is written on what its writer has seen', (t) => {
   assert.ok(put(chat({ status: 'closed' })).ok);
 });
 
+test('what a phone takes out of a conversation stays beside it, put away', (t) => {
+  const store = openTestProject(t);
+  const said = { id: 'said', role: 'user', text: 'a tale of ten years' };
+  const answer = { id: 'answer', role: 'assistant', status: 'streaming', text: 'Once' };
+  const put = (fromPhone: boolean, ...messages: object[]) => {
+    const conversation = chat({ messages }) as never;
+    assert.ok(upsertAgentConversation(store, { conversation, expectedRevision: now(store), fromPhone }).ok);
+    return agentSessionIndex(store).conversations.filter(({ id }) => id !== 'chat_1');
+  };
+  put(false, said, answer);
+  assert.deepEqual(put(true, said, { ...answer, text: 'Well, once' }), [], 'an answer that still comes');
+  const [kept, ...more] = put(true, { ...said, text: '' });
+  assert.deepEqual([kept?.status, more], ['closed', []]);
+  const { messages } = getAgentConversation(store, kept!.id) as { messages: unknown[] };
+  assert.deepEqual(messages[0], said);
+});
+
 test('a request ends once, and spends no more than its task may', (t) => {
   const store = openTestProject(t);
   const policy = { providerHttp: 2 };
