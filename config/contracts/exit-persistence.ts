@@ -14,7 +14,7 @@ export const PROJECT_EXIT_OPTIONAL_SNAPSHOT_CHANNELS: readonly string[] = Object
 /**
  * Runtime discovery and downloads have lifecycles of their own. A reload waits for the save that it asks for: counted, it would
  * wait for itself. What a window listens to is nothing to save, nor is the list of models, which may take a while to be made.
- * What a file is called that has left the program is only told. What may take as long as media does ends with the application,
+ * What has become of a file that has left the program is only told. What may take as long as media does ends with the application,
  * and whoever quits has agreed to that; a run is on record before it begins.
  */
 export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
@@ -28,7 +28,7 @@ export const EXIT_PERSISTENCE_EXEMPT_CHANNELS: ReadonlySet<string> = new Set([
   CHANNELS.modelSourceDownload,
   CHANNELS.reloadWorkspaceWindow,
   CHANNELS.followedProjects,
-  CHANNELS.savedFileName,
+  CHANNELS.savedFile,
   CHANNELS.modelCatalog,
   CHANNELS.comfyRunPreflight,
   CHANNELS.comfyRunQueue,

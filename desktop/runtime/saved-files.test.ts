@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createSavedFiles } from './saved-files.ts';
 
-test('who has handed out a file hears what the browser has called it, however soon he asks', async () => {
+test('who has handed out a file hears whether it was saved, and what the browser has called it, however soon he asks', async () => {
   const heard = new Map<string, (event: object) => void>();
   const files = createSavedFiles();
   files.follow({
@@ -15,11 +15,18 @@ test('who has handed out a file hears what the browser has called it, however so
     heard.get('Browser.downloadProgress')!({ guid, state: 'inProgress' });
     heard.get('Browser.downloadProgress')!({ guid, state, ...(name && { filePath: join('/home', name) }) });
   };
-  const early = files.nameOf('blob:a');
+  const early = files.fileOf('blob:a');
   save('a', 'completed', 'Film (1).mp4');
   save('b', 'completed', 'Film (2).mp4');
   save('c', 'canceled');
   save('d', 'completed');
-  const names = await Promise.all([early, ...['b', 'c', 'd'].map((guid) => files.nameOf(`blob:${guid}`))]);
-  assert.deepEqual(names, ['Film (1).mp4', 'Film (2).mp4', null, null]);
+  assert.deepEqual(
+    await Promise.all([early, ...['b', 'c', 'd'].map((guid) => files.fileOf(`blob:${guid}`))]),
+    [
+      { isSaved: true, name: 'Film (1).mp4' },
+      { isSaved: true, name: 'Film (2).mp4' },
+      { isSaved: false },
+      { isSaved: true },
+    ],
+  );
 });

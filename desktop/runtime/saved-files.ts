@@ -1,25 +1,32 @@
-// What the browser has called the files that its pages hand out: a second "Film.mp4" in a folder becomes "Film (1).mp4".
+// What has become of the files that pages hand out. The browser calls a second "Film.mp4" in a folder "Film (1).mp4", and tells nobody
+// that a full disk had no room for one.
 import { basename } from 'node:path';
 import type { BrowserPipe } from './browser-pipe.ts';
 
 /** Their pages ask at once. */
 const KEPT = 100;
 
+export interface SavedFile {
+  readonly isSaved: boolean;
+  /** Where the browser doesn't keep it to itself. */
+  readonly name?: string;
+}
+
 export interface SavedFiles {
   follow(pipe: Pick<BrowserPipe, 'on' | 'send'>): void;
-  /** Once the file is there; null for one that isn't, or whose name the browser keeps to itself. */
-  nameOf(address: string): Promise<string | null>;
+  /** Once it is there, or was given up. */
+  fileOf(address: string): Promise<SavedFile>;
 }
 
 export function createSavedFiles(): SavedFiles {
-  const names = new Map<string, PromiseWithResolvers<string | null>>();
+  const files = new Map<string, PromiseWithResolvers<SavedFile>>();
   const savedFrom = (address: string) => {
-    const known = names.get(address);
+    const known = files.get(address);
     if (known) return known;
-    const awaited = Promise.withResolvers<string | null>();
-    names.set(address, awaited);
-    const [oldest] = names.keys();
-    if (names.size > KEPT) names.delete(oldest!);
+    const awaited = Promise.withResolvers<SavedFile>();
+    files.set(address, awaited);
+    const [oldest] = files.keys();
+    if (files.size > KEPT) files.delete(oldest!);
     return awaited;
   };
   return Object.freeze<SavedFiles>({
@@ -30,10 +37,13 @@ export function createSavedFiles(): SavedFiles {
         const address = addresses.get(guid);
         if (state === 'inProgress' || address === undefined) return;
         addresses.delete(guid);
-        savedFrom(address).resolve((state === 'completed' && filePath && basename(filePath)) || null);
+        savedFrom(address).resolve({
+          isSaved: state === 'completed',
+          ...(filePath && { name: basename(filePath) }),
+        });
       });
       pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
     },
-    nameOf: (address) => savedFrom(address).promise,
+    fileOf: (address) => savedFrom(address).promise,
   });
 }

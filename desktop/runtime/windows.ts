@@ -8,7 +8,7 @@ import type { IpcCalls } from './ipc.ts';
 import { createPage, type Page } from './page.ts';
 import { type EncodedPayload, encodedPayload, type Payload } from './page-messages.ts';
 import type { PageState } from './page-script.ts';
-import { createSavedFiles } from './saved-files.ts';
+import { createSavedFiles, type SavedFile } from './saved-files.ts';
 
 export interface WindowOptions {
   /** Where the window stands, given the work area of the primary screen. */
@@ -28,8 +28,8 @@ export interface Windows {
   of(page: Page): AppWindow | undefined;
   /** To every page with a bridge. */
   broadcast(channel: string, payload: Payload): void;
-  /** Of a file that a page has handed out; null where nobody knows. */
-  savedFileName(address: string): Promise<string | null>;
+  /** What has become of the file that a page has handed out from this address. */
+  savedFile(address: string): Promise<SavedFile>;
 }
 
 export interface SystemTheme {
@@ -249,7 +249,7 @@ export function createWindows(
       const encoded = encodedPayload(payload);
       for (const each of shown.values()) if (!each.own) each.sendEncoded(channel, encoded);
     },
-    savedFileName: savedFiles.nameOf,
+    savedFile: savedFiles.fileOf,
     theme: () => ({ ...theme }),
     workAreas: () => (workAreas.length ? workAreas : [USUAL_SCREEN]),
     browser: getReady,

@@ -17,3 +17,19 @@ test('a picture is saved with an ending, whatever dots its title has, and its us
   await saveFile(new Blob(['x'], { type: 'text/javascript' }), 'Photos of Rome');
   assert.equal(resolveObjectURL(link.href)?.type, 'application/octet-stream');
 });
+
+test('who takes a file out reads what it is called where it lies, or that it isn’t there', async (context) => {
+  context.mock.timers.enable({ apis: ['setTimeout'] });
+  const told = [];
+  for (const saved of [{ isSaved: true, name: 'Film (1).mp4' }, { isSaved: false }]) {
+    const localBackend = { savedFile: async () => saved };
+    const document = { createElement: () => ({ click() {} }) };
+    Object.assign(globalThis, { document, window: { localBackend } });
+    await saveFile(new Blob(['x']), 'Film.mp4');
+    told.push(pageToasts.list().at(-1)?.text);
+  }
+  assert.deepEqual(told, [
+    finding('project_exported', { name: 'Film (1).mp4' }),
+    finding('file_not_saved', { name: 'Film.mp4' }),
+  ]);
+});

@@ -1,24 +1,36 @@
 import { finding } from '../../config/contracts/failure.ts';
+import type { Said } from '../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { showToast } from '../ui/notices/toasts.ts';
 import { mediaFileName } from './media-file-name.ts';
 
 /** The download has begun by then. */
 const RELEASE_AFTER_MS = 1000;
+/** Whoever has more to tell is read for longer. */
+const LONG_NOTICE_MS = 8000;
 
-/** The user takes a file out of the program. A window of the application shows nothing of its downloads, so it is told. */
-export async function saveFile(content: Blob, name: string): Promise<void> {
-  const { href, download } = press(content, name);
-  const { offers, savedFileName } = getLocalBackend();
+/**
+ * The user takes a file out of the program. A window of the application shows nothing of its downloads, so it is told: by `tell`, from
+ * what the file is called there.
+ */
+export async function saveFile(content: Blob, name: string, tell?: (name: string) => Said): Promise<void> {
+  const { href, download } = handOut(content, name);
+  const { offers, savedFile } = getLocalBackend();
+  const saved = offers('savedFile') ? await savedFile({ address: href }).catch(() => undefined) : undefined;
+  if (saved?.isSaved === false) {
+    showToast(finding('file_not_saved', { name: download }), { tone: 'error' });
+    return;
+  }
   // Where one of that name lies there already, the browser has given it another one.
-  const saved = offers('savedFileName') && (await savedFileName({ address: href }).catch(() => null));
-  showToast(finding('project_exported', { name: saved || download }), { tone: 'success' });
+  const savedAs = saved?.name ?? download;
+  showToast(tell?.(savedAs) ?? finding('project_exported', { name: savedAs }), {
+    tone: 'success',
+    ...(tell && { milliseconds: LONG_NOTICE_MS }),
+  });
 }
 
-/** For whoever has more to tell. Answers what the file is called there. */
-export const handOut = (content: Blob, name: string): string => press(content, name).download;
-
-function press(content: Blob, name: string): HTMLAnchorElement {
+/** For whoever tells of it himself. */
+export function handOut(content: Blob, name: string): HTMLAnchorElement {
   const link = document.createElement('a');
   // By any other type the browser would choose an ending for a name without one, and whoever has made the project says the type.
   link.href = URL.createObjectURL(new Blob([content], { type: 'application/octet-stream' }));

@@ -3,7 +3,7 @@ import { isPairedPage } from '../backend/bridge-session.ts';
 import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
 import { loadConversations } from '../chat/open-conversations.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
-import { handOut } from '../media/save-file.ts';
+import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
 import { ToolbarPreferences } from '../nodes/toolbar/toolbar-preferences.tsx';
 import { blockInput } from '../persistence/input-block.ts';
@@ -96,10 +96,8 @@ function startApplication(backend: LocalBackend) {
     },
     alert: showAlert,
     say: text,
-    download(fileName, content, notice) {
-      handOut(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName);
-      showToast(notice, { tone: 'success', milliseconds: 8000 });
-    },
+    download: (fileName, content, tell) =>
+      void saveFile(new Blob([content], { type: 'application/json;charset=utf-8' }), fileName, tell),
   });
   const previews = createPreviewPublisher(getLocalBackend);
   const drawPreview = () => previews.follow(workspace.open.getState().canvas);

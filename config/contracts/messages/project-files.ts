@@ -98,6 +98,10 @@ export const PROJECT_FILE_MESSAGES: MessageTable = {
     '工程导入或导出仍在进行，请完成后重试退出。',
     'A project is still being imported or exported.',
   ],
+  file_not_saved: [
+    '没有保存到下载文件夹：{name}。请检查磁盘空间后重试。',
+    'Not in your downloads: {name}. See whether the disk has room, and try again.',
+  ],
   project_exported: ['已导出到下载文件夹：{name}', 'In your downloads now: {name}'],
   project_exported_with_chats: [
     '已导出到下载文件夹，其中也有你在对话中写的内容：{name}',

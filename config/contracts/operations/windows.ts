@@ -57,11 +57,11 @@ export const WINDOWS = {
     input: nothing,
     answer: answers<{ quitting: true }>(),
   }),
-  /** Of a file that the page has handed out, from its address there: the browser numbers those of one name. */
-  savedFileName: operation({
-    channel: 'window:saved-file-name',
+  /** What has become of a file that the page has handed out from this address: the browser numbers those of one name. */
+  savedFile: operation({
+    channel: 'window:saved-file',
     input: given(record({ address: textUpTo(1000) })),
-    answer: answers<string | null>(),
+    answer: answers<{ isSaved: boolean; name?: string }>(),
   }),
   notifyTaskCompletion: operation({
     channel: 'notification:task-completed',

@@ -121,7 +121,7 @@ export function registerDesktopApplicationIpc(collaborators: ApplicationIpcColla
   registerUpdateIpc({ ...collaborators, shell: runtime.shell });
   registerStorageIpc(ipc, services.storage);
   registerDesktopSupportIpc({ ...runtime, ipc, crashRecovery: services.crashRecovery });
-  answerOperation(ipc, WINDOWS.savedFileName, ({ address }) => runtime.windows.savedFileName(address));
+  answerOperation(ipc, WINDOWS.savedFile, ({ address }) => runtime.windows.savedFile(address));
   const reportCompletion = createTaskCompletionNotifications();
   answerOperation(ipc, WINDOWS.notifyTaskCompletion, (notice, { window }) =>
     reportCompletion(window, notice),

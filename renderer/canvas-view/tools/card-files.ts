@@ -9,9 +9,8 @@ import { dataOf } from '../../../config/contracts/node-data/node-data.ts';
 import { distinctNames, fileArchive, plainFileName } from '../../media/file-archive.ts';
 import { mediaFileName } from '../../media/media-file-name.ts';
 import { mayLeave, nameOutside } from '../../media/name-outside.ts';
-import { handOut, saveFile } from '../../media/save-file.ts';
+import { saveFile } from '../../media/save-file.ts';
 import { readFileToSave } from '../../media/use-project-media-stream.ts';
-import { showToast } from '../../ui/notices/toasts.ts';
 import { textFileOf } from './text-file-of.ts';
 
 /** With those inside of groups, in place of the groups. */
@@ -73,6 +72,6 @@ export async function downloadCardFiles(
   const content = others.length === 0 ? only : await fileArchive(entries);
   const name = others.length === 0 ? names[0]! : `${title}.zip`;
   const count = cards.length - files.length;
-  if (count === 0) saveFile(content, name);
-  else showToast(finding('cards_exported_in_part', { name: handOut(content, name), count }));
+  const inPart = (savedAs: string) => finding('cards_exported_in_part', { name: savedAs, count });
+  void saveFile(content, name, count > 0 ? inPart : undefined);
 }

@@ -106,7 +106,7 @@ test('who exports a project is told of the media and chats that the file leaves 
     openImported: async () => {},
     say: (text) => translateText('en', text),
     alert: async (text) => assert.fail(messageFor(text, 'en')),
-    download: (_name, _content, notice) => void told.push(messageFor(notice, 'en')),
+    download: (name, _content, tell) => void told.push(messageFor(tell(name), 'en')),
   });
   await files.exportProject();
   left = { missingAssetCount: 0, fileName: '我的项目.fbos' };

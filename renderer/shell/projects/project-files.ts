@@ -23,7 +23,8 @@ export interface ProjectFilesHost {
   alert(text: Said): Promise<void>;
   /** In the language of the page. */
   say: Translate;
-  download(fileName: string, content: string, notice: Said): void;
+  /** `tell` says what its user reads, from what the file is called where it lies. */
+  download(fileName: string, content: string, tell: (savedAs: string) => Said): void;
 }
 
 export interface ProjectFiles {
@@ -116,10 +117,12 @@ export function createProjectFiles(host: ProjectFilesHost): ProjectFiles {
         const fileName = shownProjectTitle(given.slice(0, -ENDING.length), host.say) + ENDING;
         // Who takes the file to another computer would miss there what it leaves out, and who gives it away forgets what else is in it.
         const code = answer.holdsChats ? 'project_exported_with_chats' : 'project_exported';
-        const written = finding(code, { name: fileName });
         const files = firstNames(answer.unseenTexts ?? []);
-        const done = files ? finding('project_exported_with_texts', { written, files }) : written;
-        host.download(fileName, content, projectFileNotice(done, 'project_exported_without_media', answer));
+        host.download(fileName, content, (name) => {
+          const written = finding(code, { name });
+          const done = files ? finding('project_exported_with_texts', { written, files }) : written;
+          return projectFileNotice(done, 'project_exported_without_media', answer);
+        });
       });
     },
 
