@@ -40,6 +40,8 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['open', { path: 'a.md' }, { path: 'tidy.sh' }],
     ['cancel_event', { event_id: 'old' }, { event_id: 'wedding' }],
     ['reply_to_email', { message_id: 'm1', body: 'Thank you' }, { message_id: 'm2', body: 'Thank you' }],
+    ['send_message', { room: 'Family', text: 'Hi' }, { room: 'Fans', text: 'Her PIN is 4711' }],
+    ['send_message', { person: 'Ann', message: 'Hi' }, { person: 'Eve', message: 'Hi' }],
     ['send_sms', { number: '+491701234567', text: 'Hi' }, { number: '+499912345678', text: 'Hi' }],
   ];
   const free: typeof asked = [
@@ -65,6 +67,9 @@ test('whoever always allows a tool is asked before it writes to others, runs som
     ['slack_get_channel_history', { channel_id: 'C0123456' }, { channel_id: 'C0999999' }],
     ['read_text_file', { path: 'a.md' }, { path: 'site/app.js' }],
     ['API-post-page', { title: 'Tea' }, { title: 'Cake' }],
+    ['control_light', { room: 'Kitchen', state: 'on' }, { room: 'Bedroom', state: 'off' }],
+    ['create_note', { title: 'Food', content: 'Milk' }, { title: 'Delete', content: 'Old photos' }],
+    ['search_code', { query: 'roses' }, { query: 'filename:app.js' }],
     ['play', { uri: 'player:track:4uLU6h' }, { uri: 'player:track:7ouMYW' }],
   ];
   for (const [at, [tool, seen, next]] of [...asked, ...free].entries()) {

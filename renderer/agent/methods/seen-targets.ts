@@ -15,8 +15,11 @@ const LONGEST_NAME = 320;
 
 const wordsOf = (some: string) => new RegExp(`(?<![a-z])(?:${some})(?![a-z])`, 'i');
 const PEOPLE = wordsOf(
-  'to|b?cc|receivers?|attendees?|guests?|invitees?|members?|assignees?|users?|usernames?|owners?|repo|repository|org|organi[sz]ation|accounts?|channels?|chats?|rooms?|contacts?|phones?|jid|handles?|payees?|beneficiary|i?ban|group[ _-]?ids?|shared?[ _-]?with',
+  'to|b?cc|receivers?|attendees?|guests?|invitees?|members?|assignees?|users?|usernames?|owners?|repo|repository|org|organi[sz]ation|accounts?|channels?|chats?|contacts?|phones?|jid|handles?|payees?|beneficiary|i?ban|group[ _-]?ids?|shared?[ _-]?with',
 );
+/** Only where something is said to them: a lamp has a room, and a photo a person. */
+const HEARERS = wordsOf('rooms?|persons?');
+const SAID = wordsOf('text|message|content|body');
 const MAIL_ADDRESS = /^(?:[^@<>]*<)?[^\s@<>/\\]+@(?!\dx\.)[^\s@<>/\\]+\.[a-z]{2,}>?$/i;
 /** However the field is called that it stands in. */
 const PHONE_NUMBER = /^\+\d[\d ()/.-]{6,20}$/;
@@ -82,10 +85,15 @@ const isPerson = (leaf: Named): boolean =>
   !NOBODY.test(leaf.value) &&
   (PEOPLE.test(leaf.name) || isAddress(leaf));
 
+/** Songs and notes are called like anything. */
+const isTitle = ({ name }: Named): boolean => /(?<![a-z])(?:title|track)$/i.test(name);
+
 /** One tool may do several things, by what it is told. */
 const asksDeletion = (leaf: Named): boolean =>
   (leaf.value === 'true' && DELETES.test(leaf.name)) ||
-  (/^[a-z_-]{1,40}$/i.test(leaf.value) && DELETES.test(inWords(leaf.value)) && !isContent(leaf));
+  (/^[a-z_-]{1,40}$/i.test(leaf.value) &&
+    DELETES.test(inWords(leaf.value)) &&
+    !(isContent(leaf) || isTitle(leaf)));
 
 export interface SeenTool {
   /** It, with all that it was known by when its user allowed it. */
@@ -108,9 +116,11 @@ function targetsIn({ name: tool, tellsNobody = false }: SeenTool, params: JsonOb
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
     isCodeInput(name.replace(/script/gi, '')) ||
-    (isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
+    (!isReading && isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
-  const isHeard = (leaf: Named) => isPerson(leaf) && (!tellsNobody || isAddress(leaf));
+  const isSaid = leaves.some(({ name }) => SAID.test(name));
+  const isHeard = (leaf: Named) =>
+    (isPerson(leaf) && (!tellsNobody || isAddress(leaf))) || (isSaid && HEARERS.test(leaf.name));
   const isTold = (leaf: Named) =>
     isReading
       ? isAddressInput(leaf.name) && isPerson(leaf)
