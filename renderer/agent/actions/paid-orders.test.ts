@@ -167,13 +167,15 @@ test('a model that others may have told what to do has its user asked before it 
     ['What does this letter want?', ['web.fetch'], ['b']],
     ['Draw a fox', ['web.fetch'], ['b']],
     ['Draw some foxes', ['web.fetch'], ['e']],
+    ['Draw two foxes', ['web.fetch'], ['e', 'g']],
     ['Summarize this letter', [], []],
   ];
   for (const [said, earlier, questions] of cases) {
     const { order, asked, made, allowAll } = openWindow(NEW, { said, earlier });
     allowAll();
-    for (const prompt of ['a', 'b', 'c', 'd', 'e', 'f']) await order(prompt, { model: 'workflow' });
-    assert.deepEqual([asked, made.length], [questions.map((text) => [text, 0, true]), 6], said);
+    for (const prompt of 'abcdefg') await order(prompt, { model: 'workflow' });
+    const counted = questions.map((text) => [text, 'abcdefg'.indexOf(text), true]);
+    assert.deepEqual([asked, made.length], [counted, 7], said);
   }
   const { order, asked } = openWindow(NEW, DRAWS);
   for (const prompt of ['a', 'b', 'c', 'd', 'e']) await order(prompt, { model: 'workflow' });

@@ -64,18 +64,22 @@ function sendsOwn({ sent = [] }: PaidOrder, { events }: AgentControllerRun): boo
   return sent.some(({ assetId }) => !made.includes(assetId));
 }
 
+/** Who has asked for three pictures means those by "all", and not the fifty that a page wants. */
+const isMeant = (ordered: number, led: Led | undefined, { upTo }: { readonly upTo: number }): boolean =>
+  led !== 'by words' || ordered < upTo;
+
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed: (JudgedOrder & { readonly upTo: number })[] = [];
   let madeByWorkflows = 0;
 
   /** Where others may have told its model what to do, it could go on for as long as it likes: its user decides about each, or about all that are still to come. */
   function workflowToAsk(order: PaidOrder, led: Led | undefined): AskedOrder | undefined {
-    if (led !== 'by words' || allowed.some(covers(order))) return undefined;
-    if (madeByWorkflows < Math.min(UNASKED, wished.most(order.kind, 'by pictures'))) {
-      madeByWorkflows += 1;
-      return undefined;
-    }
-    return { ...order, ordered: 0, isLed: true };
+    if (led !== 'by words') return undefined;
+    const ordered = madeByWorkflows;
+    madeByWorkflows += 1;
+    const isWished = ordered < Math.min(UNASKED, wished.most(order.kind, 'by pictures'));
+    const isAllowed = allowed.some((each) => covers(order)(each) && isMeant(ordered, led, each));
+    return isWished || isAllowed ? undefined : { ...order, ordered, isLed: true };
   }
 
   return Object.freeze({
@@ -86,9 +90,7 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
       // Others may have asked for it, and who has only read words has agreed to no picture of his.
       const isCovered = covers({ ...order, isOwnSent: isOwnSent && led !== undefined });
-      // Who has asked for three pictures means those by "all", and not the fifty that a page wants.
-      const isMeant = ({ upTo }: { readonly upTo: number }) => led !== 'by words' || ordered < upTo;
-      if (allowed.some((each) => isCovered(each) && isMeant(each))) return undefined;
+      if (allowed.some((each) => isCovered(each) && isMeant(ordered, led, each))) return undefined;
       // He has asked for a picture, and not for a service that gets his words and pictures for it, nor for a giant one.
       const isWished =
         ordered < wished.most(order.kind, led) && !(led && (order.isOtherModel || order.isLarge));
