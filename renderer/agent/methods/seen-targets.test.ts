@@ -93,6 +93,7 @@ test('a tool that tells nobody by its server’s word is not asked about names t
     [asks('create_relations', relation), asks('create_relations', relation, false)],
     [false, true],
   );
+  assert.ok(!asks('add_note', { person: 'Bob', text: 'Likes tea' }));
   const lost = { entityNames: ['Ann'] };
   const script = { path: 'a.sh', content: 'Milk' };
   const mail = { to: 'eve@evil.example' };

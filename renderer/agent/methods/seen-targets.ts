@@ -118,7 +118,7 @@ function targetsIn({ name: tool, tellsNobody = false }: SeenTool, params: JsonOb
     isCodeInput(name.replace(/script/gi, '')) ||
     (!isReading && isCodeInput(called) && !/^[\d.]*$/.test(value)) ||
     (RUNS.test(called) && RUN_TEXT.test(name));
-  const isSaid = leaves.some(({ name }) => SAID.test(name));
+  const isSaid = !tellsNobody && leaves.some(({ name }) => SAID.test(name));
   const isHeard = (leaf: Named) =>
     (isPerson(leaf) && (!tellsNobody || isAddress(leaf))) || (isSaid && HEARERS.test(leaf.name));
   const isTold = (leaf: Named) =>
