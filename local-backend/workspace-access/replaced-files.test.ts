@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   unlinkSync,
   utimesSync,
   writeFileSync,
@@ -68,8 +69,38 @@ test('what a tool of others writes over or takes away stands in the trash of the
   }
 });
 
+test('what can’t be put into the trash stays where it was copied to, and the work counts as done', async () => {
+  const root = join(folder, 'of-somebody');
+  mkdirSync(root);
+  symlinkSync(folder, join(root, 'trash'));
+  const diary = join(root, 'diary.md');
+  for (const error of [undefined, new Error('Broken off')]) {
+    writeFileSync(diary, 'Ten years');
+    const call = { values: { path: diary }, words: [], folder: root };
+    const done = keepingReplaced(root, call, async () => {
+      writeFileSync(diary, '');
+      if (error) throw error;
+      return 'done';
+    });
+    if (error) await assert.rejects(done, error);
+    else assert.equal((await done).answer, 'done');
+  }
+  const copies = readdirSync(join(machineFolder(), 'replaced')).map((name) =>
+    join(machineFolder(), 'replaced', name),
+  );
+  assert.deepEqual(
+    copies.map((place) => [
+      readFileSync(join(place, '0'), 'utf8'),
+      JSON.parse(readFileSync(join(place, 'recovery.json'), 'utf8')),
+    ]),
+    copies.map(() => ['Ten years', { 0: diary }]),
+  );
+  assert.equal(copies.length, 2);
+  for (const place of copies) rmSync(place, { recursive: true });
+});
+
 test('copies that were left by a killed process go with the next call', async () => {
-  const left = join(machineFolder(), 'replaced/call-left');
+  const left = join(machineFolder(), 'replaced', 'a'.repeat(32));
   mkdirSync(left, { recursive: true });
   writeFileSync(join(left, '0'), 'A film');
   const before = Date.now() / 1000 - 2 * 24 * 60 * 60;

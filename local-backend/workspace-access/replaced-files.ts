@@ -1,15 +1,15 @@
 // A tool of others may write over a file of the user's, or take it away, and he may always allow it. What was there before goes on
 // standing in the trash of his project, as with what the agent itself replaces.
-import { constants, mkdirSync, mkdtempSync, rmSync, type Stats, statSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
+import { constants, mkdirSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs';
 import { copyFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { type JsonObject, textsIn } from '../../config/contracts/json-values.ts';
-import { removeAbandonedFolder } from '../files/abandoned-folder.ts';
 import { isInside, isOnOtherServer } from '../files/contained-path.ts';
 import { machineFolder } from '../files/machine-folder.ts';
-import { optionalNames } from '../files/optional-file.ts';
+import { newWorkFolder, RECOVERY_FILE } from '../files/work-folders.ts';
 import { keepCopies, trashOf } from './kept-files.ts';
 
 /** Of all files of a call. Larger films would keep their user waiting, and fill his disk. */
@@ -53,8 +53,7 @@ const isSame = (one: Stats, other: Stats | undefined): boolean =>
 function newCopies(): string {
   const folder = join(machineFolder(), 'replaced');
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  for (const name of optionalNames(folder)) removeAbandonedFolder(join(folder, name));
-  return mkdtempSync(join(folder, 'call-'));
+  return newWorkFolder(folder, '', randomUUID().replaceAll('-', ''));
 }
 
 /** Does the work, and answers besides where in the project the files stand that it has changed or taken away. */
@@ -71,6 +70,7 @@ export async function keepingReplaced<Answer>(
   const size = named.reduce((sum, { stats }) => sum + stats.size, 0);
   if (named.length === 0 || size > MOST_BYTES) return { answer: await work() };
   const copies = newCopies();
+  let areLeft = false;
   try {
     const before: { path: string; stats: Stats; copy: string }[] = [];
     for (const [at, { path, stats }] of named.entries()) {
@@ -91,7 +91,17 @@ export async function keepingReplaced<Answer>(
       const lost = before.filter(
         (file) => !isSame(file.stats, statOf(file.path)) && (statOf(file.path) || !isMoved(file)),
       );
-      return lost.length > 0 ? { keptAt: await keepCopies({ root }, lost) } : {};
+      if (lost.length === 0) return {};
+      try {
+        return { keptAt: await keepCopies({ root }, lost) };
+      } catch (error) {
+        // There is no room there, or the trash isn't the project's own. What was done is done, and there is nothing else of these.
+        console.error('[workspace] replaced files could not be put into the trash', copies, error);
+        areLeft = true;
+        const names = lost.map(({ copy, path }) => [basename(copy), path]);
+        writeFileSync(join(copies, RECOVERY_FILE), JSON.stringify(Object.fromEntries(names)));
+        return { keptAt: copies };
+      }
     };
     const answer = await work().catch(async (error) => {
       await keep();
@@ -99,6 +109,6 @@ export async function keepingReplaced<Answer>(
     });
     return { answer, ...(await keep()) };
   } finally {
-    rmSync(copies, { recursive: true, force: true });
+    if (!areLeft) rmSync(copies, { recursive: true, force: true });
   }
 }
