@@ -11,6 +11,7 @@ import { readApplicationSettings } from '../settings/stored-settings.ts';
 import { createActionRuntime } from './actions/action-runtime.ts';
 import { createWordsOfOthers } from './actions/words-of-others.ts';
 import type { AgentPlace } from './agent-place.ts';
+import { createCanvasBeside } from './canvas-beside.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
 import { isLeftByDeleted } from './conversations/conversation-branch.ts';
@@ -45,10 +46,13 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
   }));
   const setActivities: SetActivities = (change) =>
     state.setState(({ activities }) => ({ activities: change(activities) }));
+  const canvas = createCanvasBeside(place, backend);
   const page = createPageTransport(place.catalogProblem);
   const transport: AgentTransport = Object.freeze({
     ...page,
-    stream(request: TurnRequest) {
+    async stream(request: TurnRequest) {
+      // What can't be read is asked for again once something depends on it.
+      await canvas.look().catch(() => {});
       return page.stream({ ...request, ...wordsOfOthers.hearMessage(request) });
     },
   });
@@ -66,9 +70,9 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       if (now && (await isLeftByDeleted(now, backend()))) return true;
       return backend().projectHoldsWordsOfOthers({ projectId });
     },
-    nodes: place.nodes,
+    ...{ look: canvas.look, nodes: canvas.nodes },
     async isOfLeftPhone() {
-      const written = [objectOf(place.canvasSettings()), ...place.nodes().map(({ data }) => data)];
+      const written = [objectOf(canvas.settings()), ...canvas.nodes().map(({ data }) => data)];
       return (await leftPhoneOf(backend(), written)) !== undefined;
     },
     earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],

@@ -47,7 +47,9 @@ export interface WordsOfOthers {
 interface Host {
   /** Whether the project itself came from others. */
   isOfOthers(): Promise<boolean>;
-  /** Of the open canvas: its model is told of them with each message. */
+  /** Before `nodes` tells of a canvas that is out of sight. */
+  look?(): Promise<void>;
+  /** Of the canvas beside the conversation: its model is told of them with each message. */
   nodes(): readonly Pick<CanvasNode, 'type' | 'data'>[];
   /** Whether any of what it reads here was written on a phone that was removed since: it may have been lost. */
   isOfLeftPhone?(): Promise<boolean>;
@@ -55,7 +57,13 @@ interface Host {
   earlier(): Promise<readonly (HeardCall | HeardMessage)[]>;
 }
 
-export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier }: Host): WordsOfOthers {
+export function createWordsOfOthers({
+  isOfOthers,
+  look,
+  nodes,
+  isOfLeftPhone,
+  earlier,
+}: Host): WordsOfOthers {
   let wereHeard = false;
   let hasSeen = false;
   let messages = 0;
@@ -85,6 +93,8 @@ export function createWordsOfOthers({ isOfOthers, nodes, isOfLeftPhone, earlier 
     wereHeard ||= nodes().some(isTheirs);
     if (wereHeard) return true;
     try {
+      await look?.();
+      wereHeard ||= nodes().some(isTheirs);
       await recall();
       wereHeard ||= await isOfOthers();
       return wereHeard;
