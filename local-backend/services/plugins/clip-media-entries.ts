@@ -110,9 +110,9 @@ function entryOf(node: CanvasNode, assetId: string, asset: ProjectAsset | null |
   if (!kind || (asset && !isPresentAsset(asset))) throw new Error('plugin_source_asset_unavailable');
   const measured = measuredDuration(node, asset);
   const duration = Math.max(SHORTEST_SECONDS, isFiniteNumber(measured) ? measured : UNKNOWN_SECONDS);
-  // A shot is called the same everywhere, whatever its file is called.
   // Of a photo that came in by itself only its card knows.
   const size = (asset && sizeOfAsset(asset)) ?? mediaPixelSize(node);
+  // A shot is called the same everywhere, whatever its file is called.
   const names = node.type === 'clip' ? [medium?.name, asset?.label] : [asset?.label, medium?.name];
   return {
     sourceNodeId: node.id,

@@ -219,7 +219,12 @@ test('whoever comes back to the window finds what ComfyUI has got meanwhile, and
   files.push('sea.safetensors');
   assert.equal(await renewedModelCapabilities(...model), undefined);
   page.dispatchEvent(new Event('focus'));
-  assert.equal(filesOf((await renewedModelCapabilities(...model))!), 2);
+  // Several cards may show it.
+  const renewed = await Promise.all([1, 2].map(() => renewedModelCapabilities(...model)));
+  assert.deepEqual(
+    renewed.map((each) => each && filesOf(each)),
+    [2, 2],
+  );
 
   isThere = false;
   page.dispatchEvent(new Event('focus'));

@@ -50,10 +50,12 @@ export interface ModelCapabilityResult {
 }
 
 export interface CapabilityEntry {
-  readonly pending: Promise<ModelCapabilityResult>;
+  pending: Promise<ModelCapabilityResult>;
   value?: ModelCapabilityResult;
   /** How old what ComfyUI tells was when it was asked. */
   age: number;
+  /** Of that age, for all who show the model. */
+  renewal?: Promise<ModelCapabilityResult | undefined>;
 }
 
 export interface LoadedWorkflowParameters {
@@ -177,21 +179,29 @@ export async function renewedModelCapabilities(
   kind: CloudMediaKind,
   option: ModelOptionIdentity,
 ): Promise<ModelCapabilityResult | undefined> {
-  const { capabilities } = cachesOf(backend);
-  const key = keyOf(kind, option);
-  const entry = capabilities.get(key);
-  const [before, now] = [entry?.age, comfyNodesAge()];
-  if (!entry?.value || before === now) return undefined;
-  entry.age = now;
+  const entry = cachesOf(backend).capabilities.get(keyOf(kind, option));
+  if (!entry?.value) return undefined;
+  if (entry.age !== comfyNodesAge()) entry.renewal = renew(entry, backend, kind, option);
+  return entry.renewal;
+}
+
+async function renew(
+  entry: CapabilityEntry,
+  backend: CapabilityBackend,
+  kind: CloudMediaKind,
+  option: ModelOptionIdentity,
+): Promise<ModelCapabilityResult | undefined> {
+  const before = entry.age;
+  entry.age = comfyNodesAge();
   const value = await findCapabilities(backend, kind, option, undefined).catch(() => undefined);
   if (!value?.caps || value.isPartial) {
     // ComfyUI may only just start: whoever looks next asks again.
-    entry.age = before!;
+    entry.age = before;
     return undefined;
   }
-  const isSame = JSON.stringify(value) === JSON.stringify(entry.value);
-  if (isSame || capabilities.get(key) !== entry) return undefined;
-  capabilities.set(key, { pending: Promise.resolve(value), value, age: now });
+  if (JSON.stringify(value) === JSON.stringify(entry.value)) return undefined;
+  entry.pending = Promise.resolve(value);
+  entry.value = value;
   return value;
 }
 

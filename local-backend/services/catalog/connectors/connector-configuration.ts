@@ -53,8 +53,8 @@ export function createConnectorConfiguration(
   { dataRoot, configPath, bundledConfigPath }: ConnectorFiles,
   expand: Expand,
 ) {
-  /** Its place, and of a program among the projects also what it is. */
   const wordsOf = (record: JsonObject) => [record.command, ...listOf(record.args)].filter(isText).map(expand);
+  /** Its place, and of a program among the projects also what it is. */
   const startOf = (record: JsonObject) => [
     ...placeOf(record),
     ...contentOfPrograms(dataRoot, wordsOf(record)),
