@@ -65,8 +65,10 @@ export function buildAudioFilters(
   ];
 }
 
+/** Counts its times itself: once its first sound has ended, the filter may give none, and a second mix would drop all that follows. */
 const mixed = (sounds: readonly { readonly name: string }[]): string =>
-  `${sounds.map(({ name }) => `[${name}]`).join('')}amix=inputs=${sounds.length}:duration=longest:normalize=0`;
+  `${sounds.map(({ name }) => `[${name}]`).join('')}amix=inputs=${sounds.length}:duration=longest:normalize=0,` +
+  'asetpts=N/SR/TB';
 
 export const atempoFilters = (speed: number): string[] =>
   tempoSteps(speedOf(speed))

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
 import { pixelsOf, samplesOf } from '../recipes/test-recipe.ts';
 import { createTestMedia } from '../test-media.ts';
 import { clipEffectFilters } from './clip-picture.ts';
@@ -219,4 +220,44 @@ test('effects and speeds stay within what ffmpeg takes', () => {
   for (const [effect, filters] of cases) assert.deepEqual(clipEffectFilters([effect], box), filters);
   const tempos = [4, 0.3, 25, 1].map((speed) => atempoFilters(speed).join().replaceAll('atempo=', ''));
   assert.deepEqual(tempos, ['2,2', '0.5,0.6', '2,2,2,2,1.25', '']);
+});
+
+// Only so much of it, and with a transition, makes ffmpeg lose the times of a mix.
+test('music that makes room is heard to the end of a film of pictures and films', (t) => {
+  const media = createTestMedia(t);
+  const film = (name: string) => media.film(name, { size: '64x64', seconds: 4 });
+  const sound = (name: string) => media.make(name, '-f', 'lavfi', '-i', 'sine=440:d=14');
+  const files = {
+    'i-still': media.picture('still.jpg', 'color=green:s=64x48'),
+    'v-one': film('one.mp4'),
+    'v-two': film('two.mp4'),
+    'a-music': sound('music.wav'),
+    'a-voice': sound('voice.wav'),
+  };
+  const stills = Array.from({ length: 6 }, (_, index) =>
+    clip(`still-${index}`, index * 1.25, 1.25, { mediaId: 'i-still' }),
+  );
+  const films = [
+    clip('one', 7.5, 3, { mediaId: 'v-one' }),
+    clip('two', 10.5, 3, { mediaId: 'v-two', volume: 0 }),
+  ];
+  const timeline = testTimeline(
+    {
+      v1: [...stills, ...films],
+      a1: [clip('music', 0, 13.5, { mediaId: 'a-music', effects: withQuieting([], true) })],
+      a2: [clip('voice', 2, 2, { mediaId: 'a-voice' })],
+    },
+    { transitions: [{ clipAId: 'still-1', clipBId: 'still-2', type: 'crossfade', duration: 0.5 }] },
+  );
+  const named = Object.entries(files).map(([id, path]) => [`asset:${id}`, path] as const);
+  const outputPath = join(media.folder, 'film.mp4');
+  const sources = { assetPaths: new Map(named), audioStreams: new Map(named.map(([id]) => [id, 1])) };
+  const size = { width: 32, height: 32, fps: 24 };
+  const { args } = buildPlan(timeline, { ...places(timeline), ...sources, outputPath }, size, fonts);
+  execFileSync('ffmpeg', ['-v', 'error', ...args]);
+  const end = samplesOf(outputPath).slice(13 * 44_100);
+  assert.ok(
+    end.some((sample) => sample > 1000),
+    `${end.length} samples after 13 s`,
+  );
 });
