@@ -3,7 +3,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument } from '../../config/contracts/canvas-document.ts';
-import { failure, finding } from '../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../config/contracts/failure.ts';
 import {
   nativeImageActionIds,
   nativeImageActionSettingsDefinition,
@@ -33,6 +33,17 @@ test('a text without an English entry stays Chinese', () => {
   assert.equal(translateText('en', '没有译文'), '没有译文');
   assert.equal(translateText('en', 'constructor'), 'constructor');
   assert.equal(translateText('zh', '取消'), '取消');
+});
+
+test('a reason that comes as a Chinese sentence is English, too, within another sentence', () => {
+  const reason = failureOf('整理记忆超时');
+  const named = finding('agent_memory_failed', { reason: finding('agent_skill_failed', { reason }) });
+  assert.equal(
+    translateText('en', finding('agent_memory_failed', { reason })),
+    'Nothing was remembered: Learning took too long',
+  );
+  assert.doesNotMatch(translateText('en', named), /[\u4e00-\u9fff]/);
+  assert.match(translateText('zh', named), /整理记忆超时$/);
 });
 
 test('every text that the page shows has an English one', () => {

@@ -1,4 +1,4 @@
-import { type FailureValues, filledText } from '../../config/contracts/failure.ts';
+import { type Failure, type FailureValues, filledText } from '../../config/contracts/failure.ts';
 import { messageFor } from '../../config/contracts/messages/message-for.ts';
 import type { Language } from '../../config/contracts/messages/message-table.ts';
 import type { Said } from '../../config/contracts/messages/said.ts';
@@ -11,10 +11,11 @@ export type Translate = (said: Said, values?: FailureValues) => string;
 /** Texts of the interface are written in Chinese everywhere; English is looked up by the whole text. */
 export function translateText(language: Language, said: Said, values?: FailureValues): string {
   const reasonFor = (reason: Said) => translateText(language, reason);
-  // Some failures bring a sentence of their own along.
-  const own = typeof said === 'string' ? said : messageFor(said, language);
-  if (typeof said !== 'string') return language === 'en' ? englishReason(own) : own;
-  const text = (language === 'en' && ENGLISH_DICTIONARY.get(own)) || own;
+  if (typeof said !== 'string')
+    return language === 'en'
+      ? englishReason(messageFor(withEnglishReasons(said), language))
+      : messageFor(said, language);
+  const text = (language === 'en' && ENGLISH_DICTIONARY.get(said)) || said;
   return values ? filledText(text, values, reasonFor) : text;
 }
 
@@ -28,6 +29,17 @@ export const languageHere = (): Language =>
 
 /** For what is no component. */
 export const translateHere: Translate = (...said) => translateText(languageHere(), ...said);
+
+/** Some failures bring a sentence of their own along, and may be the reason of another one. */
+function withEnglishReasons({ code, values }: Failure): Failure {
+  const entries = Object.entries(values).map(([name, value]) => {
+    if (typeof value !== 'object') return [name, value];
+    const { text } = value.values;
+    const reason = typeof text === 'string' ? { ...value.values, text: englishReason(text) } : value.values;
+    return [name, withEnglishReasons({ code: value.code, values: reason })];
+  });
+  return { code, values: Object.fromEntries(entries) };
+}
 
 /** It may end in the name that it is about. */
 function englishReason(text: string): string {

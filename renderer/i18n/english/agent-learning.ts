@@ -5,6 +5,8 @@ export const AGENT_LEARNING_ENGLISH: Readonly<Record<string, string>> = {
   沉淀: 'Keep as a skill',
   '沉淀为 Skill？': 'Keep as a skill?',
   整理记忆超时: 'Learning took too long',
+  '记忆保存或读回超时：90 秒（阶段 persist）；未确认长期记忆已落盘':
+    'Saving what was learned took too long, so it isn’t certain that it was saved',
   '读取已安装 Skill 超时，未继续自动沉淀':
     'The installed skills could not be read in time, so no skill was made',
   '沉淀 Skill 超时': 'Making the skill took too long',
