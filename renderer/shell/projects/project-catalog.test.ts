@@ -179,6 +179,8 @@ test('a project that gets another id takes no edits meanwhile, and an id of a de
   assert.deepEqual([now(), window.held], ['film', ['held in film', 'released in film']]);
   await catalog.moveProject('film', 'next');
   assert.deepEqual([now(), window.held.slice(2)], ['next', ['held in film', 'released in next']]);
+  const own = catalog.state.getState().projects.find(({ projectId }) => projectId === now());
+  assert.equal(own?.title, 'film', 'it has its name before the list is read again');
 });
 
 test('an archive takes the place of an empty project, and of no other', async (t) => {

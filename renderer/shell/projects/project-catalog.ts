@@ -214,6 +214,12 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
           throw listed(projectId) ? thrown(renamed(error, OF_A_NEW_ID)) : error;
         });
       if (!answer?.ok || answer.projectId !== nextProjectId) throw new Error('PROJECT_MOVE_RESULT_INVALID');
+      // It keeps its name also before the list is read again.
+      state.setState((now) => ({
+        projects: now.projects.map((each) =>
+          each.projectId === projectId ? { ...each, projectId: nextProjectId } : each,
+        ),
+      }));
       if (projectId === activeId()) active.setActiveProjectId(nextProjectId);
     } finally {
       release();

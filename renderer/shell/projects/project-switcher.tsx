@@ -27,7 +27,8 @@ export function ProjectSwitcher({ workspace, operations }: ProjectSwitcherProps)
   const [isOpen, setOpen] = useState(false);
   const [activeIndex, setActiveIndex] = useState(-1);
   const openProject = projects.find(({ projectId }) => projectId === openId);
-  const title = openProject?.title || openId;
+  // Until the list tells of it, it has no name.
+  const title = openProject ? openProject.title || openId : '';
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (isOpen) list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ block: 'center' });
