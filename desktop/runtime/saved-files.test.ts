@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { createSavedFiles } from './saved-files.ts';
 
-test('who has handed out a file hears whether it was saved, and what the browser has called it, however soon he asks', async () => {
+test('who has handed out a file hears whether it was saved, and what the browser has called it, however soon he asks', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] });
   const heard = new Map<string, (event: object) => void>();
   const files = createSavedFiles();
   files.follow({
@@ -16,6 +17,10 @@ test('who has handed out a file hears whether it was saved, and what the browser
     heard.get('Browser.downloadProgress')!({ guid, state, ...(name && { filePath: join('/home', name) }) });
   };
   const early = files.fileOf('blob:a');
+  const refused = files.fileOf('blob:refused');
+  heard.get('Browser.downloadWillBegin')!({ guid: 'a', url: 'blob:a' });
+  t.mock.timers.tick(30_000);
+  assert.deepEqual(await refused, { isSaved: false });
   save('a', 'completed', 'Film (1).mp4');
   save('b', 'completed', 'Film (2).mp4');
   save('c', 'canceled');

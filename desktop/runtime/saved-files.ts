@@ -5,6 +5,8 @@ import type { BrowserPipe } from './browser-pipe.ts';
 
 /** Their pages ask at once. */
 const KEPT = 100;
+/** A browser that is told to keep all files out says nothing. */
+const BEGINS_WITHIN_MS = 30_000;
 
 export interface SavedFile {
   readonly isSaved: boolean;
@@ -20,6 +22,8 @@ export interface SavedFiles {
 
 export function createSavedFiles(): SavedFiles {
   const files = new Map<string, PromiseWithResolvers<SavedFile>>();
+  /** The addresses of those that are being written. */
+  const underWay = new Map<string, string>();
   const savedFrom = (address: string) => {
     const known = files.get(address);
     if (known) return known;
@@ -31,12 +35,11 @@ export function createSavedFiles(): SavedFiles {
   };
   return Object.freeze<SavedFiles>({
     follow(pipe) {
-      const addresses = new Map<string, string>();
-      pipe.on('Browser.downloadWillBegin', ({ guid, url }) => addresses.set(guid, url));
+      pipe.on('Browser.downloadWillBegin', ({ guid, url }) => underWay.set(guid, url));
       pipe.on('Browser.downloadProgress', ({ guid, state, filePath }) => {
-        const address = addresses.get(guid);
+        const address = underWay.get(guid);
         if (state === 'inProgress' || address === undefined) return;
-        addresses.delete(guid);
+        underWay.delete(guid);
         savedFrom(address).resolve({
           isSaved: state === 'completed',
           ...(filePath && { name: basename(filePath) }),
@@ -44,6 +47,11 @@ export function createSavedFiles(): SavedFiles {
       });
       pipe.send('Browser.setDownloadBehavior', { behavior: 'default', eventsEnabled: true });
     },
-    fileOf: (address) => savedFrom(address).promise,
+    fileOf(address) {
+      const { promise, resolve } = savedFrom(address);
+      const giveUp = () => underWay.values().some((each) => each === address) || resolve({ isSaved: false });
+      setTimeout(giveUp, BEGINS_WITHIN_MS).unref();
+      return promise;
+    },
   });
 }

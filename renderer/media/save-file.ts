@@ -1,4 +1,4 @@
-import { finding } from '../../config/contracts/failure.ts';
+import { failure, failureOf, finding } from '../../config/contracts/failure.ts';
 import type { Said } from '../../config/contracts/messages/said.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
 import { showToast } from '../ui/notices/toasts.ts';
@@ -14,28 +14,29 @@ const LONG_NOTICE_MS = 8000;
  * what the file is called there.
  */
 export async function saveFile(content: Blob, name: string, tell?: (name: string) => Said): Promise<void> {
-  const { href, download } = handOut(content, name);
-  const { offers, savedFile } = getLocalBackend();
-  const saved = offers('savedFile') ? await savedFile({ address: href }).catch(() => undefined) : undefined;
-  if (saved?.isSaved === false) {
-    showToast(finding('file_not_saved', { name: download }), { tone: 'error' });
-    return;
+  try {
+    const savedAs = await handOut(content, name);
+    showToast(tell?.(savedAs) ?? finding('project_exported', { name: savedAs }), {
+      tone: 'success',
+      ...(tell && { milliseconds: LONG_NOTICE_MS }),
+    });
+  } catch (error) {
+    showToast(failureOf(error), { tone: 'error' });
   }
-  // Where one of that name lies there already, the browser has given it another one.
-  const savedAs = saved?.name ?? download;
-  showToast(tell?.(savedAs) ?? finding('project_exported', { name: savedAs }), {
-    tone: 'success',
-    ...(tell && { milliseconds: LONG_NOTICE_MS }),
-  });
 }
 
-/** For whoever tells of it himself. */
-export function handOut(content: Blob, name: string): HTMLAnchorElement {
+/** For whoever tells of it himself. Answers what the file is called there, and fails where it isn't. */
+export async function handOut(content: Blob, name: string): Promise<string> {
   const link = document.createElement('a');
   // By any other type the browser would choose an ending for a name without one, and whoever has made the project says the type.
   link.href = URL.createObjectURL(new Blob([content], { type: 'application/octet-stream' }));
   link.download = mediaFileName(name, content.type);
   link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), RELEASE_AFTER_MS);
-  return link;
+  const { href, download } = link;
+  setTimeout(() => URL.revokeObjectURL(href), RELEASE_AFTER_MS);
+  const { offers, savedFile } = getLocalBackend();
+  const saved = offers('savedFile') ? await savedFile({ address: href }).catch(() => undefined) : undefined;
+  if (saved?.isSaved === false) throw failure('file_not_saved', { name: download });
+  // Where one of that name lies there already, the browser has given it another one.
+  return saved?.name ?? download;
 }

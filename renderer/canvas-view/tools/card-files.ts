@@ -73,5 +73,5 @@ export async function downloadCardFiles(
   const name = others.length === 0 ? names[0]! : `${title}.zip`;
   const count = cards.length - files.length;
   const inPart = (savedAs: string) => finding('cards_exported_in_part', { name: savedAs, count });
-  void saveFile(content, name, count > 0 ? inPart : undefined);
+  await saveFile(content, name, count > 0 ? inPart : undefined);
 }

@@ -225,7 +225,7 @@ export function useAssetActions(context: AssetActionsContext) {
             const content = await readFileToSave(projectId, assetId, kind);
             const name = await nameOutside(shownLabel(asset, t), projectId, assetId);
             if (!(await mayLeave(content, name, projectId, assetId))) continue;
-            handOut(content, name);
+            await handOut(content, name);
             count += 1;
           }
         } catch (error) {
