@@ -9,6 +9,7 @@ import { snapshotPayload } from '../canvases/stored-snapshot.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import { canonicalForm, requireCanonicalForm } from './canonical-form.ts';
 import { readMeta, writeMeta } from './meta-table.ts';
+import { STEPS_FOLDER } from './packed-steps.ts';
 import { isPayloadReference } from './payload-files.ts';
 import { keepMigrationCopy, readStoredDocument } from './schema-migrations.ts';
 
@@ -37,7 +38,7 @@ function normalizedEntry(store: ProjectStore, entry: unknown): unknown {
 
 /** Not validated: a step back that no longer works must not keep the whole project from opening. */
 function historyReference(store: ProjectStore, document: unknown, copiedFields?: JsonObject): unknown {
-  return JSON.parse(store.payloadFiles.put(document, 'canvases/history/objects', copiedFields));
+  return JSON.parse(store.payloadFiles.put(document, STEPS_FOLDER, copiedFields));
 }
 
 /** The history of the one canvas that a database of this age has; the canvases' own rows come later. */

@@ -70,13 +70,13 @@ const isMeant = (ordered: number, led: Led | undefined, { upTo }: { readonly upT
 
 export function createPaidOrders(wished: WishedMedia): PaidOrders {
   const allowed: (JudgedOrder & { readonly upTo: number })[] = [];
-  let madeByWorkflows = 0;
+  let madePerhapsFree = 0;
 
   /** Where others may have told its model what to do, it could go on for as long as it likes: its user decides about each, or about all that are still to come. */
-  function workflowToAsk(order: PaidOrder, led: Led | undefined): AskedOrder | undefined {
+  function toAskPerhapsFree(order: PaidOrder, led: Led | undefined): AskedOrder | undefined {
     if (led !== 'by words') return undefined;
-    const ordered = madeByWorkflows;
-    madeByWorkflows += 1;
+    const ordered = madePerhapsFree;
+    madePerhapsFree += 1;
     const isWished = ordered < Math.min(UNASKED, wished.most(order.kind, 'by pictures'));
     const isAllowed = allowed.some((each) => covers(order)(each) && isMeant(ordered, led, each));
     return isWished || isAllowed ? undefined : { ...order, ordered, isLed: true };
@@ -84,7 +84,7 @@ export function createPaidOrders(wished: WishedMedia): PaidOrders {
 
   return Object.freeze({
     toAsk(order: PaidOrder | undefined, run: AgentControllerRun | undefined, led?: Led) {
-      if (order?.mayBeFree) return workflowToAsk(order, led);
+      if (order?.mayBeFree) return toAskPerhapsFree(order, led);
       if (!order || !run) return undefined;
       const isOwnSent = sendsOwn(order, run);
       const ordered = begunCalls(run.events).filter(wasOrdered).length - 1;
