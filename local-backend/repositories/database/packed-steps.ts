@@ -1,7 +1,7 @@
 // Two steps of undo on one canvas differ in a few of thousands of cards. Steps of large canvases are therefore kept as differences from
 // one of them, their base. Each has a file of its own and the base has two, so that no damaged file takes more than one step with it.
 import { hash } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { constants, type ZstdOptions, zstdCompress, zstdDecompressSync } from 'node:zlib';
@@ -31,10 +31,16 @@ export const packedStepName = (step: string, base: string): string => `${step}.$
 export const baseNames = (base: string): string[] => [`${base}.1.zst`, `${base}.2.zst`];
 export const baseNameOf = (step: string): string => step.slice(0, 16);
 
+/** Who looks through all steps of a project asks for thousands of them in one folder. */
+let listed: { folder: string; paths: ReadonlyMap<string | undefined, string> } | undefined;
+
 /** The path of a step in the folder of packed ones. */
 export function findPackedStep(folder: string, step: string): string | undefined {
-  const name = optionalNames(folder).find((each) => partsOfPacked(each).step === step);
-  return name && join(folder, name);
+  const known = listed?.folder === folder ? listed.paths.get(step) : undefined;
+  if (known && existsSync(known)) return known;
+  const paths = optionalNames(folder).map((name) => [partsOfPacked(name).step, join(folder, name)] as const);
+  listed = { folder, paths: new Map(paths) };
+  return listed.paths.get(step);
 }
 
 /** The step as it was stored, unless a file was damaged: its digest tells. */
