@@ -2,6 +2,7 @@ import { contentVersionOf, type ProjectAsset } from '../../config/contracts/proj
 import { AssetRowThumbnail } from '../canvas-view/assets/asset-row-thumbnail.tsx';
 import type { AssetRowKind } from '../canvas-view/assets/asset-rows.ts';
 import { useLanguage, useTranslate } from '../i18n/language.tsx';
+import { dayText } from '../i18n/times.ts';
 import { useProjectAssetObjectUrl } from '../media/use-project-asset-url.ts';
 import { MobileSheetDialog } from './mobile-sheet-dialog.tsx';
 
@@ -37,7 +38,7 @@ export function MobileAssetCard({
   const language = useLanguage();
   const { id: assetId, name, createdAt, contentVersion } = asset;
   const kind = KINDS.find((each) => each === asset.kind) ?? 'file';
-  const date = createdAt && new Date(createdAt).toLocaleDateString(language === 'en' ? 'en' : 'zh-CN');
+  const date = createdAt && dayText(createdAt, language);
   return (
     <button type="button" className="mobile-asset" onClick={onOpen}>
       <AssetRowThumbnail row={{ assetId, kind, contentVersion }} projectId={projectId} />

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { isPairedPage } from '../backend/bridge-session.ts';
 import { getLocalBackend, type LocalBackend } from '../backend/local-backend.ts';
 import { loadConversations } from '../chat/open-conversations.ts';
+import { minuteText } from '../i18n/times.ts';
 import { type Translate, translateText } from '../i18n/translate.ts';
 import { saveFile } from '../media/save-file.ts';
 import { createPreviewPublisher } from '../model/preview/preview-publisher.ts';
@@ -60,8 +61,7 @@ function startApplication(backend: LocalBackend) {
   const workspace = createWorkspace({
     page: window,
     backend: () => backend,
-    timeText: (time) =>
-      new Date(time).toLocaleString(appearance.current().language === 'en' ? 'en' : 'zh-CN'),
+    timeText: (time) => minuteText(time, appearance.current().language),
     notifyError(error) {
       if (!isCancelled(error)) showToast(projectFailure(error), { tone: 'error' });
     },

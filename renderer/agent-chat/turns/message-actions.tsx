@@ -1,9 +1,9 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { recentText } from '../../i18n/times.ts';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { useCopyFeedback } from '../../ui/notices/copy-feedback.ts';
 import { copiedAnswer } from './copied-answer.ts';
-import { replyTime } from './reply-time.ts';
 
 export interface ChatMessageActionsProps {
   /** As it was written, marks and all. */
@@ -20,7 +20,7 @@ export function ChatMessageActions({ text, createdAt, onFork, canFork = true }: 
   const t = useTranslate();
   const language = useLanguage();
   const { copied, failed, copy } = useCopyFeedback(TOLD_MS, false);
-  const time = replyTime(createdAt, language);
+  const time = recentText(createdAt, language);
   const told = copied ? '已复制到剪贴板' : failed ? '复制失败，请重试' : '复制回复';
   return (
     // biome-ignore lint/a11y/useSemanticElements: three controls, no form

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import { textOf } from '../../../config/contracts/json-values.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { minuteText } from '../../i18n/times.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { TextArea, TextField } from '../../ui/controls/field.tsx';
 import { confirmDiscarding } from '../../ui/notices/alerts.ts';
@@ -76,9 +77,7 @@ function AssetDetails(props: AssetDetailsProps) {
   });
   const [isBusy, setBusy] = useState(false);
   const mounted = useMounted();
-  const cameIn = asset?.createdAt
-    ? new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'short' }).format(asset.createdAt)
-    : '';
+  const cameIn = asset?.createdAt ? minuteText(asset.createdAt, language) : '';
   const save = async () => {
     setBusy(true);
     const patch = { label, description, prompt, tags: tagsIn(tags, row.tags) };

@@ -1,6 +1,7 @@
 import { FilePlus2, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { secondText } from '../../i18n/times.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { confirmAction } from '../../ui/notices/alerts.ts';
@@ -77,7 +78,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
         <span>{version.title || name}</span>
         <time dateTime={new Date(version.createdAt).toISOString()}>
           {isNewest ? `${t('当前')} · ` : ''}
-          {new Date(version.createdAt).toLocaleString(language === 'en' ? 'en' : 'zh-CN')}
+          {secondText(version.createdAt, language)}
         </time>
       </button>
       <IconButton

@@ -1,7 +1,8 @@
 import { Plus, RefreshCw, Trash2 } from 'lucide-react';
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
-import { useTranslate } from '../../i18n/language.tsx';
+import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { minuteText } from '../../i18n/times.ts';
 import {
   createMemoryEntryDraft,
   filteredMemories,
@@ -189,6 +190,7 @@ function MemoryEditor({ memory, entry }: { memory: UserMemoryController; entry: 
 
 function Snapshots({ memory }: { memory: UserMemoryController }) {
   const t = useTranslate();
+  const language = useLanguage();
   const { memorySnapshots, memoryCompactionPreview } = useStore(memory.state);
   return (
     <SettingsGroup title="快照与整理">
@@ -220,7 +222,7 @@ function Snapshots({ memory }: { memory: UserMemoryController }) {
           {memorySnapshots.toReversed().map((snapshot) => (
             <li key={snapshot.id}>
               <span className="memory-entry">
-                {new Date(snapshot.createdAt).toLocaleString()}
+                {minuteText(snapshot.createdAt, language)}
                 <small>{t('{count} 条', { count: snapshot.entries.length })}</small>
               </span>
               <Button

@@ -5,6 +5,7 @@ import type {
 } from '../../../config/contracts/agents/permission-records.ts';
 import { readPermissionRecords } from '../../backend/workspace-files.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { minuteText } from '../../i18n/times.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { useAttempt } from '../../ui/controls/use-attempt.ts';
 import { SettingsRow } from '../widgets.tsx';
@@ -79,7 +80,7 @@ function RecordItem({ event }: { event: PermissionRecord }) {
   const t = useTranslate();
   const language = useLanguage();
   const { at, kind, method } = event;
-  const facts = [new Date(at).toLocaleString(language), t(KINDS[kind] ?? kind), method].filter(Boolean);
+  const facts = [minuteText(at, language), t(KINDS[kind] ?? kind), method].filter(Boolean);
   return (
     <details>
       <summary>{facts.join(' · ')}</summary>

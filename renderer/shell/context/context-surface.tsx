@@ -15,6 +15,7 @@ import {
 import { LocalInferencePanel } from '../../generation/local-inference-panel.tsx';
 import { TaskName } from '../../generation/task-name.tsx';
 import { useLanguage, useListName, useTranslate } from '../../i18n/language.tsx';
+import { recentText } from '../../i18n/times.ts';
 import type { CanvasPersistenceStatus } from '../../model/canvas-state.ts';
 import type { ReadModelState } from '../../model/project/read-models.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -142,12 +143,7 @@ function TaskQueue({
 }: Pick<ContextSurfaceProps, 'projectId' | 'titleOfNode' | 'onShowNode'> & { models: ReadModelState }) {
   const t = useTranslate();
   const language = useLanguage();
-  const today = new Date().toDateString();
-  const timeOf = (at: number) =>
-    new Intl.DateTimeFormat(language, {
-      timeStyle: 'short',
-      ...(new Date(at).toDateString() !== today && { dateStyle: 'short' }),
-    }).format(at);
+  const timeOf = (at: number) => recentText(at, language);
   const tasks = generationEntries(models, titleOfNode);
   const cancel = async (taskId: string) => {
     try {

@@ -5,6 +5,7 @@ import { isObject, listOf, objectOf, textOf } from '../../../config/contracts/js
 import { BEGINNINGS, shownTitle } from '../../agent/intent/own-words.ts';
 import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { dayText } from '../../i18n/times.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { CatalogPager } from '../../ui/controls/catalog.tsx';
 import { useCatalogPage } from '../../ui/controls/catalog-pages.ts';
@@ -75,7 +76,7 @@ export function HomePage({ hidden, workspace, onStartCreation, onOpenProject }: 
         ({ projectId, canonicalCanvasId: canvasId, title, updatedAt, revision, unavailable }) => ({
           id: projectId,
           title: title || projectId,
-          detail: updatedAt ? new Date(updatedAt).toLocaleDateString(language) : '',
+          detail: updatedAt ? dayText(updatedAt, language) : '',
           actionLabel: '打开',
           disabled: unavailable === true,
           art: <ProjectCover {...{ projectId, canvasId, revision, unavailable }} />,

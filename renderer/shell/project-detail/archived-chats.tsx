@@ -4,6 +4,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import type { ConversationCover } from '../../agent/conversations/conversation-cover.ts';
 import { ConversationMedia } from '../../agent-chat/media/conversation-media.tsx';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
+import { minuteText } from '../../i18n/times.ts';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { Button } from '../../ui/controls/button.tsx';
 import { EmptyState } from '../../ui/controls/empty-state.tsx';
@@ -82,7 +83,7 @@ export function ArchivedChatsPanel({
             <li key={chat.id}>
               <ChatCover chat={chat} chats={chats} />
               <span>{t(chat.title || UNTITLED)}</span>
-              <time>{new Date(chat.archivedAt ?? chat.updatedAt).toLocaleString(language)}</time>
+              <time>{minuteText(chat.archivedAt ?? chat.updatedAt, language)}</time>
               <IconButton
                 icon={ArchiveRestore}
                 label="恢复聊天"

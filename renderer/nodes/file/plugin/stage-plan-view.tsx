@@ -2,6 +2,7 @@ import { useMemo } from 'react';
 import { readPluginNodeState } from '../../../../config/canvas-model/plugins/plugin-node-state.ts';
 import type { CanvasNode } from '../../../../config/contracts/canvas-document.ts';
 import { useLanguage, useTranslate } from '../../../i18n/language.tsx';
+import { secondText } from '../../../i18n/times.ts';
 import { type PlanMark, stagePlan } from './stage-plan.ts';
 
 const SHAPES: Readonly<Record<PlanMark['kind'], string>> = {
@@ -34,9 +35,7 @@ export function StagePlanView({ node }: { node: CanvasNode }) {
       {changedAt !== undefined && (
         <small>
           {t('上次修改：{time}', {
-            time: new Intl.DateTimeFormat(language, { dateStyle: 'medium', timeStyle: 'medium' }).format(
-              changedAt,
-            ),
+            time: secondText(changedAt, language),
           })}
         </small>
       )}

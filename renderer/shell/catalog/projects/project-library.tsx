@@ -4,6 +4,7 @@ import { MAX_GROUP_NAME_LENGTH } from '../../../../config/contracts/limits.ts';
 import type { ProjectSummary } from '../../../../config/contracts/project-answers.ts';
 import { CanvasAssetGrid } from '../../../canvas-view/assets/canvas-asset-grid.tsx';
 import { useLanguage, useTranslate } from '../../../i18n/language.tsx';
+import { dayText } from '../../../i18n/times.ts';
 import { Button } from '../../../ui/controls/button.tsx';
 import { CatalogSearchField } from '../../../ui/controls/catalog.tsx';
 import { EmptyState } from '../../../ui/controls/empty-state.tsx';
@@ -107,8 +108,7 @@ export function ProjectLibrary({ workspace, onOpenProject }: ProjectLibraryProps
     void action.run(editing.mode, work, projectFailure).then((isDone) => isDone && setEditing(null));
   };
 
-  const dateOf = ({ updatedAt }: ProjectSummary) =>
-    updatedAt ? new Date(updatedAt).toLocaleDateString(language === 'en' ? 'en' : 'zh-CN') : '';
+  const dateOf = ({ updatedAt }: ProjectSummary) => (updatedAt ? dayText(updatedAt, language) : '');
   const titleOf = (project: ProjectSummary) => project.title || project.projectId;
   const menuProject = menu?.project;
   return (
