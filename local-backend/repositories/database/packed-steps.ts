@@ -31,15 +31,17 @@ export const packedStepName = (step: string, base: string): string => `${step}.$
 export const baseNames = (base: string): string[] => [`${base}.1.zst`, `${base}.2.zst`];
 export const baseNameOf = (step: string): string => step.slice(0, 16);
 
+/** The paths of all steps in the folder of packed ones. */
+export const packedSteps = (folder: string): ReadonlyMap<string | undefined, string> =>
+  new Map(optionalNames(folder).map((name) => [partsOfPacked(name).step, join(folder, name)]));
+
 /** Who looks through all steps of a project asks for thousands of them in one folder. */
 let listed: { folder: string; paths: ReadonlyMap<string | undefined, string> } | undefined;
 
-/** The path of a step in the folder of packed ones. */
 export function findPackedStep(folder: string, step: string): string | undefined {
   const known = listed?.folder === folder ? listed.paths.get(step) : undefined;
   if (known && existsSync(known)) return known;
-  const paths = optionalNames(folder).map((name) => [partsOfPacked(name).step, join(folder, name)] as const);
-  listed = { folder, paths: new Map(paths) };
+  listed = { folder, paths: packedSteps(folder) };
   return listed.paths.get(step);
 }
 

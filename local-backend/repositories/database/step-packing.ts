@@ -12,11 +12,11 @@ import { DATABASE_NAME, openProjectDatabase } from './database-image.ts';
 import {
   baseNameOf,
   baseNames,
-  findPackedStep,
   isSoundBase,
   PACKED_FOLDER,
   packed,
   packedStepName,
+  packedSteps,
   partsOfPacked,
   readBase,
   readPackedStep,
@@ -49,6 +49,7 @@ export async function packSteps(
   }
   if (room <= leastRoom) return true;
 
+  const packedBefore = packedSteps(folder);
   for (const steps of stepsOfCanvases(projectDirectory)) {
     const whole = steps.filter((step) => waiting.delete(`${step}.json`));
     if (whole.length === 0) continue;
@@ -58,7 +59,7 @@ export async function packSteps(
       await pause();
       if (isWanted()) return false;
       const path = join(stepsFolder, `${step}.json`);
-      const used = await packStep(path, step, folder, base);
+      const used = await packStep(path, step, folder, base, packedBefore.get(step));
       if (!used) continue;
       base = used;
       const files = [packedStepName(step, used), ...baseNames(used)];
@@ -107,6 +108,7 @@ async function packStep(
   step: string,
   folder: string,
   near: string | undefined,
+  earlier: string | undefined,
 ): Promise<string | undefined> {
   const bytes = await readFile(path);
   if (hash('sha256', bytes) !== step) return undefined;
@@ -118,7 +120,6 @@ async function packStep(
     }
   };
   // A canvas that was as it had been before is stored whole once more.
-  const earlier = findPackedStep(folder, step);
   if (earlier && holdsStep(earlier)) return partsOfPacked(basename(earlier)).base;
   if (earlier) rmSync(earlier, { force: true });
 
