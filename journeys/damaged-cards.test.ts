@@ -82,3 +82,39 @@ test('damaged and unknown cards are shown, and survive an edit beside them', asy
     assert.deepEqual(FORMER_EDITORS.includes(type) ? kept.legacyPluginState : kept, data, id);
   }
 });
+
+test('a card that can’t be drawn says so in its place, and all around it can be worked with', async (context) => {
+  const setup = await openBrowserSetup();
+  context.after(() => setup.close());
+  const page = await setup.open();
+  await page.evaluate(() => {
+    const { createElement } = Document.prototype;
+    Document.prototype.createElement = function (this: Document, name: string, options?: unknown) {
+      if (name === 'table') throw new Error('no tables today');
+      return createElement.call(this, name, options as ElementCreationOptions);
+    } as typeof createElement;
+  });
+  const card = (id: string, type: string, x: number, data: object) => ({
+    id,
+    type,
+    position: { x, y: 0 },
+    size: { width: 320, height: 220 },
+    data: data as CanvasNode['data'],
+  });
+  await setup.edit('/api/canvas', () => ({
+    document: {
+      nodes: [
+        card('broken', 'table', 0, { title: 'Prices', columns: ['a'], rows: [['1']] }),
+        card('sound', 'text', 360, { title: 'Words', text: 'Still here' }),
+      ] as CanvasNode[],
+      edges: [],
+      viewport: { x: 40, y: 90, zoom: 1 },
+    },
+  }));
+  await page.waitForSelector('[data-node-id="sound"] ::-p-text(Still here)');
+  await page.waitForSelector('[data-node-id="broken"] .part-failure');
+  await page.click('[data-node-id="broken"]', { offset: { x: 12, y: 12 } });
+  await page.keyboard.press('Delete');
+  await page.waitForSelector('[data-node-id="broken"]', { hidden: true });
+  assert.ok(await page.$('[data-node-id="sound"]'));
+});

@@ -1,20 +1,13 @@
-import { Component, type ReactNode, useEffect } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { Boundary } from '../ui/surfaces/boundary.ts';
 import { reloadPage } from '../ui/surfaces/reload-page.ts';
 import './page-boundary.css';
 
 /** Around everything: what goes wrong while drawing leaves a way back, not an empty window. */
-export class PageBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
-  override state = { failed: false };
-
-  static getDerivedStateFromError(): { failed: boolean } {
-    return { failed: true };
-  }
-
-  override render(): ReactNode {
-    return this.state.failed ? <PageFailure /> : this.props.children;
-  }
-}
+export const PageBoundary = ({ children }: { children: ReactNode }) => (
+  <Boundary instead={() => <PageFailure />}>{children}</Boundary>
+);
 
 /** What was open may have left something to save: the desktop asks for that before it loads the page anew. */
 async function answerHost(): Promise<void> {

@@ -5,6 +5,7 @@ import { requestBackup } from '../persistence/backup-request.ts';
 import type { AppearanceStore } from '../settings/appearance-store.ts';
 import { IconButton } from '../ui/controls/icon-button.tsx';
 import { focusQuietly, useFocusTrap, useRestoreFocus, useSurface } from '../ui/surfaces/focus.ts';
+import { PartBoundary } from '../ui/surfaces/part-boundary.tsx';
 import { usePresence } from '../ui/surfaces/presence.ts';
 import './app-shell.css';
 import { useCanvasAppearancePreferences } from './appearance/use-canvas-appearance.ts';
@@ -135,17 +136,19 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
     >
       {shape === 'full' && (
         <aside className="sidebar">
-          <Sidebar
-            {...sidebar}
-            foldControl={
-              <IconButton
-                icon={PanelLeftClose}
-                label="收起侧栏"
-                actionId="shell.sidebar.fold"
-                onClick={() => fold(true)}
-              />
-            }
-          />
+          <PartBoundary>
+            <Sidebar
+              {...sidebar}
+              foldControl={
+                <IconButton
+                  icon={PanelLeftClose}
+                  label="收起侧栏"
+                  actionId="shell.sidebar.fold"
+                  onClick={() => fold(true)}
+                />
+              }
+            />
+          </PartBoundary>
         </aside>
       )}
       {shape === 'rail' && (
@@ -344,10 +347,12 @@ function SidebarDrawer({
       onPointerDown={(event) => event.target === event.currentTarget && onClose()}
     >
       <aside ref={panel} className="sidebar" role="dialog" aria-modal="true" aria-label={t('项目')}>
-        <Sidebar
-          {...sidebar}
-          foldControl={<IconButton icon={PanelLeftClose} label="收起侧栏" onClick={onClose} />}
-        />
+        <PartBoundary>
+          <Sidebar
+            {...sidebar}
+            foldControl={<IconButton icon={PanelLeftClose} label="收起侧栏" onClick={onClose} />}
+          />
+        </PartBoundary>
       </aside>
     </div>
   );

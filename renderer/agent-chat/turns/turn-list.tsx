@@ -24,6 +24,7 @@ import {
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { IconButton } from '../../ui/controls/icon-button.tsx';
+import { PartBoundary } from '../../ui/surfaces/part-boundary.tsx';
 import { AgentActivityGroup, AgentActivityRow } from './activity-views.tsx';
 import { AssistantTurn } from './assistant-turn.tsx';
 import { ChatHistoryRail } from './history-rail.tsx';
@@ -185,7 +186,9 @@ const TurnItem = memo(function TurnItem({ index, measure, entering, ...shown }: 
       data-entering={entering.has(id) || undefined}
       onAnimationEnd={() => entering.delete(id)}
     >
-      <Turn {...shown} />
+      <PartBoundary shown={shown.turn}>
+        <Turn {...shown} />
+      </PartBoundary>
     </article>
   );
 });

@@ -22,6 +22,7 @@ import {
 import { attachDirectGestures } from '../../canvas-engine/gestures/direct-gestures.ts';
 import { buildCanvasCardNodes, type CanvasCardEntry } from '../../canvas-engine/scene/card-entries.ts';
 import type { CanvasEditing } from '../../model/canvas-editing.ts';
+import { PartBoundary } from '../../ui/surfaces/part-boundary.tsx';
 import type { RenderCard } from '../cards/node-kind-view.ts';
 import { CanvasGridBackground, type CanvasGridBackgroundProps } from './canvas-grid-background.tsx';
 import { DirectCardsContext } from './direct-cards.ts';
@@ -101,7 +102,9 @@ export function DirectSurface(props: DirectSurfaceProps) {
         style={{ position: 'relative', zIndex }}
         onPointerDown={(event: ReactPointerEvent) => event.preventDefault()}
       >
-        {renderCard(node, selected.includes(id), false)}
+        <PartBoundary shown={node} title="这张卡片暂时无法显示">
+          {renderCard(node, selected.includes(id), false)}
+        </PartBoundary>
       </div>
     );
   };

@@ -15,6 +15,7 @@ import type { CanvasEngine } from '../../canvas-engine/canvas-engine.ts';
 import { placeNodePort, restNodePort } from '../../canvas-engine/gestures/port-lean.ts';
 import type { SceneCard } from '../../canvas-engine/scene/canvas-scene.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { PartBoundary } from '../../ui/surfaces/part-boundary.tsx';
 import type { ProjectedNode, RenderCard } from '../cards/node-kind-view.ts';
 import { centreOf, NodePortButton } from './node-port-button.tsx';
 import { ResizeHandles } from './resize-handles.tsx';
@@ -148,7 +149,9 @@ export const NativeNodeCard = memo(function NativeNodeCard(props: NativeNodeCard
       onPointerMove={onPointerMove}
       onPointerLeave={onPointerLeave}
     >
-      <CardWrapperContext value={scope}>{content}</CardWrapperContext>
+      <PartBoundary shown={node} title="这张卡片暂时无法显示">
+        <CardWrapperContext value={scope}>{content}</CardWrapperContext>
+      </PartBoundary>
       {canConnect && !passive && (
         <CardPort engine={engine} nodeId={node.id} onKeyboardLink={onKeyboardLink} />
       )}

@@ -32,6 +32,7 @@ import { IconButton } from '../../ui/controls/icon-button.tsx';
 import { focusQuietly } from '../../ui/surfaces/focus.ts';
 import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
 import type { MenuEntry } from '../../ui/surfaces/menu.tsx';
+import { PartBoundary } from '../../ui/surfaces/part-boundary.tsx';
 import type { CanvasLook } from '../appearance/use-canvas-appearance.ts';
 import type { ContextView } from '../context/context-surface.tsx';
 import { useWorkspaceLayout } from '../layout/use-workspace-layout.ts';
@@ -98,6 +99,17 @@ function workBesideChat(): Element | null {
 
 /** The open canvas, under its name and the state it is stored in. */
 export function WorkspaceStage(props: WorkspaceStageProps) {
+  const { projectId, canvasId } = useOpenCanvas(props.workspace);
+  return (
+    <main className="workspace-stage" hidden={props.hidden}>
+      <PartBoundary shown={`${projectId} ${canvasId}`} title="这个创作页暂时无法显示">
+        <StageOfCanvas {...props} />
+      </PartBoundary>
+    </main>
+  );
+}
+
+function StageOfCanvas(props: WorkspaceStageProps) {
   const { workspace, operations, navigationControl, onOpenSettings, canvasLook, exportJianying } = props;
   const { canvas, projectId, canvasId } = useOpenCanvas(workspace);
   const status = useCanvasStore(canvas, (state) => state.status);
@@ -186,34 +198,34 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
   });
   return (
     <ChatPresenceContext value={isOpen}>
-      <main className="workspace-stage" hidden={props.hidden}>
-        <StageHeader
-          isChatShown={isChatShown}
-          onToggleChat={toggleChat}
-          workspace={workspace}
-          operations={operations}
+      <StageHeader
+        isChatShown={isChatShown}
+        onToggleChat={toggleChat}
+        workspace={workspace}
+        operations={operations}
+        status={status}
+        nodeCount={nodeCount}
+        navigationControl={navigationControl}
+        onOpenSettings={onOpenSettings}
+        fileEntries={props.fileEntries}
+        isContextOpen={contextView !== null}
+        onToggleContext={() => setContextView(contextView ? null : 'queue')}
+        viewSwitch={
+          <>
+            <StoryViewSwitch canvas={canvas} view={storyView} onView={setStoryView} />
+            {plugins.chrome}
+          </>
+        }
+      />
+      <div className="stage-panes" data-focus={chat.minimized ? 'board' : layout.state.focus}>
+        <WorkspaceAuthoritySurface
           status={status}
+          saveFailure={saveFailure}
+          openFailure={openFailure}
           nodeCount={nodeCount}
-          navigationControl={navigationControl}
-          onOpenSettings={onOpenSettings}
-          fileEntries={props.fileEntries}
-          isContextOpen={contextView !== null}
-          onToggleContext={() => setContextView(contextView ? null : 'queue')}
-          viewSwitch={
-            <>
-              <StoryViewSwitch canvas={canvas} view={storyView} onView={setStoryView} />
-              {plugins.chrome}
-            </>
-          }
-        />
-        <div className="stage-panes" data-focus={chat.minimized ? 'board' : layout.state.focus}>
-          <WorkspaceAuthoritySurface
-            status={status}
-            saveFailure={saveFailure}
-            openFailure={openFailure}
-            nodeCount={nodeCount}
-            editors={plugins.editors}
-          >
+          editors={plugins.editors}
+        >
+          <PartBoundary shown={`${projectId} ${canvasId}`} title="这个创作页暂时无法显示">
             <CanvasView
               key={projectId}
               editing={canvas}
@@ -235,85 +247,85 @@ export function WorkspaceStage(props: WorkspaceStageProps) {
               backdropTone={canvasLook.canvasBackdropTone}
               connectionsShown={canvasLook.connectionsShown}
             />
-            {isOpen && storyView !== 'canvas' && (
-              <Suspense fallback={null}>
-                <StoryReviewPanel
-                  canvas={canvas}
-                  view={storyView}
-                  nodeId={storyReviewNodeId}
-                  onFocus={showNode}
-                  onRegenerate={generateNode}
+          </PartBoundary>
+          {isOpen && storyView !== 'canvas' && (
+            <Suspense fallback={null}>
+              <StoryReviewPanel
+                canvas={canvas}
+                view={storyView}
+                nodeId={storyReviewNodeId}
+                onFocus={showNode}
+                onRegenerate={generateNode}
+              />
+            </Suspense>
+          )}
+          <BatchBanners projectId={projectId} />
+          {contextView && (
+            <Suspense fallback={null}>
+              <ContextSurface
+                projectId={projectId}
+                status={status}
+                view={contextView}
+                onView={setContextView}
+                titleOfNode={nameOfNode}
+                onShowNode={showNode}
+                onClose={() => setContextView(null)}
+                shots={
+                  isFilm && (
+                    <ShotList
+                      canvas={canvas}
+                      clips={clips}
+                      onShow={showNode}
+                      onShowCanvas={() => setStoryView('canvas')}
+                    />
+                  )
+                }
+              />
+            </Suspense>
+          )}
+          <ResourcePreviewTabs
+            className="stage-preview"
+            tabs={previews.tabs}
+            activeId={previews.activeId}
+            onSelect={previews.setActiveId}
+            onClose={previews.closeTab}
+            renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
+            chatRestoreControl={
+              chat.minimized && (
+                <IconButton
+                  icon={MessageSquare}
+                  label="展开聊天"
+                  actionId="agent.preview-chat.restore"
+                  onClick={restoreChat}
                 />
-              </Suspense>
-            )}
-            <BatchBanners projectId={projectId} />
-            {contextView && (
-              <Suspense fallback={null}>
-                <ContextSurface
-                  projectId={projectId}
-                  status={status}
-                  view={contextView}
-                  onView={setContextView}
-                  titleOfNode={nameOfNode}
-                  onShowNode={showNode}
-                  onClose={() => setContextView(null)}
-                  shots={
-                    isFilm && (
-                      <ShotList
-                        canvas={canvas}
-                        clips={clips}
-                        onShow={showNode}
-                        onShowCanvas={() => setStoryView('canvas')}
-                      />
-                    )
-                  }
-                />
-              </Suspense>
-            )}
-            <ResourcePreviewTabs
-              className="stage-preview"
-              tabs={previews.tabs}
-              activeId={previews.activeId}
-              onSelect={previews.setActiveId}
-              onClose={previews.closeTab}
-              renderPreview={(tab) => <StagePreview tab={tab} canvas={canvas} />}
-              chatRestoreControl={
-                chat.minimized && (
-                  <IconButton
-                    icon={MessageSquare}
-                    label="展开聊天"
-                    actionId="agent.preview-chat.restore"
-                    onClick={restoreChat}
-                  />
-                )
-              }
-            />
-          </WorkspaceAuthoritySurface>
-          <ConversationsDoor
-            workspace={workspace}
-            cardHost={cardHost}
-            canvas={canvas}
-            canvasId={canvasId}
-            isOpen={isOpen}
-            isOpening={status === 'booting'}
-            isChatShown={isChatShown}
-            share={layout.conversationShare}
-            onMinimize={chat.previewOpen ? chat.minimize : undefined}
-            showChat={() => {
-              chat.restore();
-              if (!hasChat) layout.dispatch({ type: 'focus/both' });
-            }}
+              )
+            }
           />
-        </div>
-        {comfyNodes.dialog}
-        <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
+        </WorkspaceAuthoritySurface>
+        <ConversationsDoor
+          workspace={workspace}
+          cardHost={cardHost}
+          canvas={canvas}
+          canvasId={canvasId}
+          isOpen={isOpen}
+          isOpening={status === 'booting'}
+          isChatShown={isChatShown}
+          share={layout.conversationShare}
+          onMinimize={chat.previewOpen ? chat.minimize : undefined}
+          showChat={() => {
+            chat.restore();
+            if (!hasChat) layout.dispatch({ type: 'focus/both' });
+          }}
+        />
+      </div>
+      {comfyNodes.dialog}
+      <CustomNodeTypesDialog open={isManagingTypes} onClose={() => setManagingTypes(false)} />
+      <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
+      <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
+      <DrawingAnimationEditorHost continueWithAgent={continueWithAgent}>
+        <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
         <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
-        <StageDialogue key={projectId} canvas={canvas} onShow={focusNodes} />
-        <DrawingAnimationEditorHost continueWithAgent={continueWithAgent}>
-          <SaveTrouble status={status} saveFailure={saveFailure} nodeCount={nodeCount} />
-          <CanvasSaveToast canvas={canvas} canvasId={canvasId} />
-        </DrawingAnimationEditorHost>
-      </main>
+      </DrawingAnimationEditorHost>
     </ChatPresenceContext>
   );
 }

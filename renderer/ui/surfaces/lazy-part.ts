@@ -1,22 +1,24 @@
 import { type ComponentType, type LazyExoticComponent, lazy, useEffect, useRef } from 'react';
 import { confirmAction } from '../notices/alerts.ts';
+import { bounded } from './part-boundary.tsx';
+import { loadPatiently } from './patient-load.ts';
 import { reloadPage } from './reload-page.ts';
-
-const ATTEMPTS = 60;
-const PAUSE_MS = 1000;
 
 /**
  * A part of the page that comes when it is first drawn. While the server starts anew, and also where the part is gone, the rest of
- * the page stays as it is.
+ * the page stays as it is. So it does where the part can't be drawn.
  */
 export function lazyPart<Props>(
   load: () => Promise<{ default: ComponentType<Props> }>,
 ): LazyExoticComponent<ComponentType<Props>> {
   return lazy(() =>
-    loadPatiently(load).catch((error) => {
-      console.error('[page] a part did not load', error);
-      return { default: PartGone as ComponentType<Props> };
-    }),
+    loadPatiently(load).then(
+      ({ default: Part }) => ({ default: bounded(Part) }),
+      (error) => {
+        console.error('[page] a part did not load', error);
+        return { default: PartGone as ComponentType<Props> };
+      },
+    ),
   );
 }
 
@@ -39,29 +41,3 @@ function PartGone({ onClose }: { onClose?: () => void }) {
   }, []);
   return null;
 }
-
-/** `isThere` tells whether the server answers: what it doesn't have then is gone for good, as after an update. */
-export async function loadPatiently<Part>(
-  load: () => Promise<Part>,
-  isThere = isServerThere,
-  pauseMs = PAUSE_MS,
-): Promise<Part> {
-  let wasThere = false;
-  for (let attempt = 1; ; attempt += 1) {
-    try {
-      return await load();
-    } catch (error) {
-      if (wasThere || attempt === ATTEMPTS) throw error;
-      await new Promise((resolve) => setTimeout(resolve, pauseMs));
-      wasThere = await isThere();
-    }
-  }
-}
-
-/** The desktop's page comes from this disk. */
-const isServerThere = async (): Promise<boolean> =>
-  location.protocol === 'file:' ||
-  fetch(location.href, { method: 'HEAD' }).then(
-    () => true,
-    () => false,
-  );

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { loadPatiently } from './lazy-part.ts';
+import { loadPatiently } from './patient-load.ts';
 
 test('a part of the page comes once the server is there again, and is given up when it never comes or is gone', async () => {
   let asked = 0;
