@@ -94,8 +94,8 @@ export const PROJECT_MESSAGES: MessageTable = {
   ],
 
   project_archived: [
-    '项目的完整副本已存入归档文件，其中也有对话、以前删除的内容，以及卡片上填写的密钥。项目本身保留不变。用此文件可以恢复：\n{path}',
-    'A whole copy of the project is in an archive, with its chats, what was deleted before, and any keys on its cards. The project itself stays. This file brings it back:\n{path}',
+    '项目的完整副本已存入归档文件，其中也有对话、以前删除的内容，以及卡片上填写的密钥。项目本身保留不变。在这台或其他电脑上，用“文件”菜单里的“恢复归档…”打开此文件即可恢复：\n{path}',
+    'A whole copy of the project is in an archive, with its chats, what was deleted before, and any keys on its cards. The project itself stays. Here or on another computer, “Restore archive…” in the File menu opens this file:\n{path}',
   ],
   project_archive_limit_exceeded: [
     '项目文件超过 256 MB，无法归档。',
