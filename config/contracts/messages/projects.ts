@@ -98,8 +98,8 @@ export const PROJECT_MESSAGES: MessageTable = {
     'A whole copy of the project is in an archive, with its chats, what was deleted before, and any keys on its cards. The project itself stays. Here or on another computer, “Restore archive…” in the File menu opens this file:\n{path}',
   ],
   project_archive_limit_exceeded: [
-    '项目文件超过 256 MB，无法归档。',
-    'The files of this project take more than 256 MB: too much for an archive.',
+    '项目文件超过 256 MB，无法归档。要保留全部内容，请关闭 Fabrio，再复制“设置 > 存储”里的项目文件夹。',
+    'The files of this project take more than 256 MB: too much for an archive. To keep everything, close Fabrio and copy the folder of the projects, which stands in Settings under Storage.',
   ],
   project_archive_symlink_forbidden: [
     '项目中有指向其他位置的链接，无法归档。',
