@@ -178,19 +178,6 @@ test('a transition stays between clips that touch, follows the last part of a cl
   ]);
 });
 
-test('who has chosen one clip means its own cut, wherever the playhead is', () => {
-  const plain = film(track('v1', row));
-  const meant = (from: typeof plain, time: number, ...chosen: string[]) =>
-    cutsMeant(from, time, new Set(chosen)).map((cut) => `${cut.from.id}-${cut.to.id}`);
-  assert.deepEqual(meant(plain, 0), ['one-two']);
-  assert.deepEqual(meant(plain, 0, 'three'), ['two-three']);
-  assert.deepEqual(meant(plain, 0, 'two'), ['one-two']);
-  const joined = setTransition(plain, cutsMeant(plain, 0, new Set())[0]!, {});
-  assert.deepEqual(meant(joined, 0, 'two'), ['two-three'], 'the one that is still hard');
-  assert.deepEqual(meant(joined, 9, 'one'), ['one-two']);
-  assert.deepEqual(meant(plain, 0, 'a sound'), ['one-two']);
-});
-
 test('a slower clip lasts longer, and shows the same part of its source, however often one tries', () => {
   const speeds = [0.95, 0.85, 0.7, 0.55, 0.5];
   const slowed = speeds.reduce((now, speed) => setSpeed(now, 'one', speed, 0.04), film(track('v1', row)));

@@ -53,19 +53,16 @@ export function joined(film: Film): Film {
   });
 }
 
-/** Those that somebody at this time means: between the chosen clips that aren't joined yet, else the nearest, of the one chosen clip. */
+/** Those that somebody at this time means: between the chosen clips that aren't joined yet, else the nearest. */
 export function cutsMeant(film: Film, time: number, chosen: ReadonlySet<string>): Cut[] {
   const cuts = cutsOf(film).filter(({ track }) => track.locked !== true);
-  const isOpen = ({ track, from, to }: Cut) => !transitionInto(track, from, to);
-  const own = cuts.filter((cut) => chosen.has(cut.from.id) && chosen.has(cut.to.id) && isOpen(cut));
-  if (own.length > 0) return own;
-  const beside = cuts.filter(
-    (cut) => chosen.size === 1 && (chosen.has(cut.from.id) || chosen.has(cut.to.id)),
+  const own = cuts.filter(
+    ({ track, from, to }) => chosen.has(from.id) && chosen.has(to.id) && !transitionInto(track, from, to),
   );
-  const possible = [beside.filter(isOpen), beside, cuts].find(({ length }) => length > 0) ?? [];
+  if (own.length > 0) return own;
   const distance = ({ from, to }: Cut) => time - within(time, endOf(from), to.startTime);
   const far = (cut: Cut) => Math.abs(distance(cut));
-  return possible.toSorted((one, other) => far(one) - far(other)).slice(0, 1);
+  return cuts.toSorted((one, other) => far(one) - far(other)).slice(0, 1);
 }
 
 export function setTransition(film: Film, { from, to }: Cut, change: Partial<FilmTransition>): Film {
