@@ -9,11 +9,13 @@ export interface Shot {
   seconds?: number;
 }
 
+/** More blanks aren't looked over: over a hundred thousand of them the page would stand still. */
+const GAP = '\\s{0,20}';
 const COUNT = '(\\d{1,4}|[一二三四五六七八九十百]{1,5})';
 const AFTER = '(?=$|[\\s:：.、。,，;；(（[【)）\\]】*—–|-])';
 const marked = (names: string, ordinals: string) =>
   new RegExp(
-    `^[ \\t]*(?:#{1,6}[ \\t]*)?\\**[【[（(]?\\s*(?:(?:${names})\\s*[#№]?\\s*${COUNT}|第\\s*${COUNT}\\s*个?(?:${ordinals}))${AFTER}`,
+    `^[ \\t]*(?:#{1,6}${GAP})?\\**[【[（(]?${GAP}(?:(?:${names})${GAP}[#№]?${GAP}${COUNT}|第${GAP}${COUNT}${GAP}个?(?:${ordinals}))${AFTER}`,
     'i',
   );
 const SHOT = marked('镜头|分镜头?|镜号|shot', '镜头?|分镜');
@@ -21,14 +23,17 @@ const SCENE = marked('场景|场次|scene', '场|幕');
 /** It may stand anywhere in a line. */
 const BRACKETS = /(?=【镜头\s*\d)/;
 const BRACKETED = /^【镜头\s*(\d+)([^】]*)】/;
-const RANGE = /(\d+):(\d+)\s*[-–—~至]+\s*(\d+):(\d+)/;
-const SECONDS = '(?:约|大约|about |~)?\\s*(\\d{1,4}(?:\\.\\d+)?)\\s*(?:秒钟?|seconds?|secs?|s)';
-const IN_BRACKETS = `[（(【[]\\s*${SECONDS}\\s*[)）\\]】]`;
+const RANGE = /(\d{1,4}):(\d{1,4})\s{0,20}[-–—~至]{1,9}\s{0,20}(\d{1,4}):(\d{1,4})/;
+const SECONDS = `(?:约|大约|about |~)?${GAP}(\\d{1,4}(?:\\.\\d{1,9})?)${GAP}(?:秒钟?|seconds?|secs?|s)`;
+const IN_BRACKETS = `[（(【[]${GAP}${SECONDS}${GAP}[)）\\]】]`;
 const HOW_LONG = new RegExp(`${SECONDS}(?![a-z])`, 'i');
 /** In the words of a shot: before them, or at the end of a line. */
-const NOTED_LENGTH = new RegExp(`^\\s*${IN_BRACKETS}[\\s:：]*|\\s*${IN_BRACKETS}(?=[.。]?\\s*$)`, 'im');
+const NOTED_LENGTH = new RegExp(
+  `^\\s*${IN_BRACKETS}[\\s:：]*|(?<!\\s)\\s*${IN_BRACKETS}(?=[.。]?\\s*$)`,
+  'im',
+);
 /** Between a mark and the words of its shot. */
-const TIMES = '\\s*[[（(]?\\s*\\d+:\\d+\\s*[-–—~至]+\\s*\\d+:\\d+\\s*[)）\\]]?';
+const TIMES = `${GAP}[[（(]?${GAP}\\d{1,4}:\\d{1,4}${GAP}[-–—~至]{1,9}${GAP}\\d{1,4}:\\d{1,4}${GAP}[)）\\]]?`;
 const LENGTH = `[\\s,，—–-]*(?:${IN_BRACKETS}|${SECONDS}(?=\\s*(?:[:：,，*—–-]|$)))`;
 const REST = new RegExp(`^(?:${TIMES}|${LENGTH})?[\\s:：.、。,，;；)）\\]】*—–|-]*`, 'i');
 const HEADING = /^\s*(?:(#{1,6})\s+\S|(?:INT|EXT|INT\.?\/EXT)[. ]|[内外]景)/;
@@ -107,7 +112,7 @@ function headedParts(lines: readonly string[]): string[] | undefined {
     const found = HEADING.exec(line);
     return found ? (found[1]?.length ?? 7) : 0;
   });
-  const lowest = Math.max(...levels);
+  const lowest = levels.reduce((most, level) => Math.max(most, level), 0);
   if (lowest === 0 || levels.filter((level) => level === lowest).length < 2) return undefined;
   const parts: string[][] = [];
   let isInside = false;

@@ -187,3 +187,11 @@ test('cut again, shots keep the order and the lengths that somebody gave them, a
   const last = splitScriptIntoClips(byHand, 's');
   assert.equal(last.nodes.length, byHand.nodes.length, 'the bird is in the shot of the fox');
 });
+
+test('endless lines and blanks, as a copied page may bring them, hold up nobody', () => {
+  const count = 200_000;
+  const texts = ['\n', 'a\n', ' ', '\t'].flatMap((part) => [part.repeat(count), `a${part.repeat(count)}b`]);
+  const began = performance.now();
+  for (const text of texts) assert.ok(parseShotScript(text).length <= 2);
+  assert.ok(performance.now() - began < 5000);
+});
