@@ -313,3 +313,27 @@ test('a damaged photo is refused, whatever it lacks', async (t) => {
   }
   for (const format of ['jpg', 'avif']) assert.equal(await shownMedium(picture(`a.${format}`)), undefined);
 });
+
+test('a drawing that repeats its parts without end is refused, and no other', async (t) => {
+  const { folder } = createTestMedia(t);
+  const repeating = (depth: number, more = '', sign = '#') => {
+    const part = (level: number) => `<use xlink:href="${sign}a${level - 1}"/>`.repeat(10);
+    const parts = Array.from({ length: depth }, (_, at) => `<g id="a${at + 1}">${part(at + 1)}</g>`);
+    return `<?xml version="1.0"?>${more}<svg><!-- <g> --><g id='a0'><path d="M0 0" title="a > b"/></g>${parts.join('')}</svg>`;
+  };
+  const itself = '<svg><g id="a"><use href="#a"/><use href="#b"/></g><g id="b"><use href="#a"/></g></svg>';
+  const ofAnEditor = '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]>';
+  const drawn = [repeating(3, ofAnEditor), itself, '<svg>'.repeat(50_000), '<a "'.repeat(50_000), ''];
+  const endless = [
+    repeating(8),
+    repeating(8, '', '&#35;'),
+    repeating(3, '<!DOCTYPE svg [<!ENTITY a "<g/>">]>'),
+  ];
+  for (const [index, text] of [...drawn, ...endless].entries()) {
+    const path = join(folder, `${index}.svg`);
+    writeFileSync(path, text);
+    const shown = shownMedium(path);
+    if (index < drawn.length) assert.equal(await shown, undefined, String(index));
+    else await assert.rejects(shown, { message: 'asset_import_drawing_endless' }, String(index));
+  }
+});

@@ -17,6 +17,7 @@ import { inTemporaryFolder } from '../files/temporary-folder.ts';
 import { runCaptured } from '../processes/captured-run.ts';
 import { resolveMediaBinary } from '../processes/media-binaries.ts';
 import { withSingleFiles } from '../processes/single-file.ts';
+import { isEndlessDrawing } from './endless-drawing.ts';
 import { filmColors } from './film-colors.ts';
 import { H264, inFilmForm } from './h264-film.ts';
 import { writeJpegOfHeic } from './heic-jpeg.ts';
@@ -46,6 +47,7 @@ const KEPT_MS = 5 * 60_000;
 /** Only some of them hold a sound that pages don't know. */
 const OFTEN_PLAYED = /\.m4a$/i;
 const TIFF = /^(?:II\*\0|MM\0\*)/;
+const DRAWING = /\.svg$/i;
 const CALLED_HEIC = /\.(?:hei[cf]|hif)$/i;
 /** In bytes. With less, nothing was whole. */
 const LEAST_ROOM = 1024 ** 2;
@@ -62,6 +64,10 @@ let removal: NodeJS.Timeout | undefined;
 
 /** Nothing for what pages can show, or can't be made so. A photo that can't be read is refused: nobody could do anything with it. */
 export async function shownMedium(source: string, name = basename(source)): Promise<ShownMedium | undefined> {
+  if (DRAWING.test(name)) {
+    if (isEndlessDrawing(await readFile(source, 'utf8'))) throw new Error('asset_import_drawing_endless');
+    return undefined;
+  }
   const isHeic = isHeicPhoto(await readStart(source, HEAD_BYTES));
   if (!isHeic && !kindMadeAnew(name) && !OFTEN_PLAYED.test(name)) return undefined;
   // Many a photo is only called so.

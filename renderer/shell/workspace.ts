@@ -8,7 +8,7 @@ import { readBridgeSessionToken } from '../backend/bridge-session.ts';
 import { forgetConversations } from '../backend/forget-conversations.ts';
 import { type LocalBackend, withOperations } from '../backend/local-backend.ts';
 import { type CanvasStore, createCanvasStore } from '../model/canvas-store.ts';
-import { FIRST_PROJECT_TITLE } from '../model/project/project-title.ts';
+import { FIRST_PROJECT_TITLE, UNTITLED_PROJECT } from '../model/project/project-title.ts';
 import { announceSaveFailure, SAVE_RECEIPT_EVENT } from '../model/saving/save-notices.ts';
 import { flushPersistenceScope } from '../persistence/persistence-registry.ts';
 import {
@@ -18,7 +18,7 @@ import {
 } from './projects/canvas-directory.ts';
 import { createCanvasOpenRequests } from './projects/canvas-open-requests.ts';
 import { createGoneCanvasWatch } from './projects/gone-canvas-watch.ts';
-import { firstProject, rememberProject } from './projects/last-project.ts';
+import { firstProject, rememberProject, SPARE_PROJECT_ID } from './projects/last-project.ts';
 import { createOlderStateWatch } from './projects/older-states.ts';
 import { createProjectCatalog, type ProjectCatalog } from './projects/project-catalog.ts';
 import { projectFailure } from './projects/project-failure.ts';
@@ -293,16 +293,21 @@ export function createWorkspace(host: WorkspaceHost): Workspace {
   });
 }
 
-/** The default project comes into being when it is first opened. */
+/** The default project comes into being when it is first opened, and so does the one in its place. */
 function withDefaultProject(backend: LocalBackend): LocalBackend {
-  const { offers, projectOpen: open, projectBootstrap: bootstrap } = backend;
+  const { offers, projectOpen: open, projectBootstrap, projectCreate } = backend;
   if (!offers('projectBootstrap')) return backend;
+  const firstOnes = new Map([
+    [DEFAULT_PROJECT_ID, { title: FIRST_PROJECT_TITLE, begin: projectBootstrap }],
+    [SPARE_PROJECT_ID, { title: UNTITLED_PROJECT, begin: projectCreate }],
+  ]);
   return withOperations(backend, {
     projectOpen: (payload) =>
       open(payload).catch(async (error: Error) => {
-        const { projectId } = payload;
-        if (projectId !== DEFAULT_PROJECT_ID || failureOf(error).code !== 'project_not_found') throw error;
-        await bootstrap({ projectId, initialDocument: createDefaultCanvasDocument(FIRST_PROJECT_TITLE) });
+        const { projectId = '' } = payload;
+        const first = firstOnes.get(projectId);
+        if (!first || failureOf(error).code !== 'project_not_found') throw error;
+        await first.begin({ projectId, initialDocument: createDefaultCanvasDocument(first.title) });
         return open(payload);
       }),
   });

@@ -87,6 +87,10 @@ export const ASSET_MESSAGES: MessageTable = {
     '照片无法打开，可能已损坏。如果在别处能看到它，请存为 JPEG 后再添加。',
     'This photo can’t be opened and may be damaged. If you can see it elsewhere, save it as JPEG and add that.',
   ],
+  asset_import_drawing_endless: [
+    '这个 SVG 图形无法显示：它不断重复自身的内容，会让窗口停止响应。',
+    'This SVG drawing can’t be shown: it repeats its own parts without end, and the window would stand still.',
+  ],
   asset_import_batch_invalid: ['一次最多导入 100 个文件。', 'Import up to 100 files at once.'],
   asset_import_identity_exists: NODE_TAKEN,
   EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID: NODE_TAKEN,

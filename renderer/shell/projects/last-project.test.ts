@@ -71,4 +71,8 @@ test('a project that was drawn and then held up its window until that was ended 
   context.mock.timers.reset();
   context.mock.timers.enable({ apis: ['Date'], now: 180_000 });
   assert.equal(firstProject(openWindow(kept).page), 'default');
+  // That one may be the only project, and be held up as well.
+  kept.setItem('quillion:active-project', 'default');
+  kept.setItem('quillion:opening-project', 'default 0');
+  assert.equal(firstProject(openWindow(kept).page), 'default-2');
 });

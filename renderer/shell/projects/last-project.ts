@@ -7,6 +7,9 @@ const ACTIVE_PROJECT_KEY = 'quillion:active-project';
 /** The project whose window hasn't come to rest yet, and since when: "id time". */
 const OPENING_KEY = 'quillion:opening-project';
 
+/** Comes into being as the first one does, where that one can't be shown any more: from here its user gets to all others. */
+export const SPARE_PROJECT_ID = 'default-2';
+
 /** Nobody waits longer for a project to be drawn. */
 const PATIENCE_MS = 15_000;
 /** What opens by itself beside the canvas, such as its conversation, is drawn by then. */
@@ -24,7 +27,8 @@ export function firstProject(page: Window): string {
   const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
   const last = stored.find((id) => id && PROJECT_ID.test(id)) ?? DEFAULT_PROJECT_ID;
   const { id, since } = openingIn(page);
-  return id === last && Date.now() - since > MOMENT_MS ? DEFAULT_PROJECT_ID : last;
+  if (id !== last || Date.now() - since <= MOMENT_MS) return last;
+  return last === DEFAULT_PROJECT_ID ? SPARE_PROJECT_ID : DEFAULT_PROJECT_ID;
 }
 
 /** For this window when it loads again, and for the next start, once it has been drawn. */
