@@ -12,13 +12,9 @@ export function withNarration(
 ): readonly ClipMediaEntry[] {
   const pictures = entries.filter(({ kind }) => kind === 'image');
   const sounds = entries.filter(({ kind, isMusic }) => kind === 'audio' && !isMusic);
+  const links = new Set(edges.map(({ sourceNodeId, targetNodeId }) => pairOf(sourceNodeId, targetNodeId)));
   const linked = pictures.map(({ sourceNodeId: picture }) =>
-    sounds.filter(({ sourceNodeId: sound }) =>
-      edges.some(
-        ({ sourceNodeId: from, targetNodeId: to }) =>
-          (from === picture && to === sound) || (from === sound && to === picture),
-      ),
-    ),
+    sounds.filter(({ sourceNodeId: sound }) => links.has(pairOf(picture, sound))),
   );
   const areLinked =
     linked.every(({ length }) => length === 1) && new Set(linked.flat()).size === linked.length;
@@ -33,3 +29,5 @@ export function withNarration(
     ...narrations.map((entry, index) => ({ ...entry, startsWith: pictures[index]!.sourceNodeId })),
   ];
 }
+
+const pairOf = (...cards: [string, string]): string => JSON.stringify(cards.sort());
