@@ -3,8 +3,9 @@ import type { LocalBackend } from '../../../config/contracts/local-backend-api.t
 
 /** Whether nobody has made or said anything in it yet. */
 export async function isEmptyProject(backend: LocalBackend, projectId: string): Promise<boolean> {
-  const [{ document }, { canvases }, { assets }, conversations] = await Promise.all([
-    backend.projectOpen({ projectId }),
+  // Before anything else is asked of it: one that only came into being by being used has no canvas until then.
+  const { document } = await backend.projectOpen({ projectId });
+  const [{ canvases }, { assets }, conversations] = await Promise.all([
     backend.projectCanvasList({ projectId }),
     backend.projectReadModels({ projectId }),
     backend.projectAgentConversations({ projectId }) as Promise<unknown>,

@@ -209,6 +209,26 @@ test('an archive takes the place of an empty project, and of no other', async (t
   assert.deepEqual([titles().length, now()], [1, fresh]);
 });
 
+test('an archive takes the place of an empty project that comes into being again meanwhile', async (t) => {
+  const { manager, backend, catalog, titles, now } = await openCatalog(t, 'film');
+  backend.projectCanvasList = async () => ({
+    projectId: 'film',
+    canvases: [],
+    defaultCanvasId: 'film',
+    currentCanvasId: 'film',
+  });
+  const { archivePath } = await catalog.archiveProject('film');
+  const move = backend.projectMove!;
+  backend.projectMove = async (request) => {
+    const answer = await move(request);
+    await manager.createProject('film', canvas());
+    return answer;
+  };
+  await catalog.restoreProjectArchive(archivePath);
+  await catalog.load();
+  assert.deepEqual([titles(), now()], [['film'], 'film']);
+});
+
 test('an archive is named as its reader knows the project', async (t) => {
   const { catalog } = await openCatalog(t, 'film');
   await catalog.renameProject('film', FIRST_PROJECT_TITLE);

@@ -241,7 +241,13 @@ export function createProjectCatalog(host: ProjectCatalogHost): ProjectCatalog {
     await moveProject(projectId, aside);
     let answer: Awaited<ReturnType<typeof restore>>;
     try {
-      answer = await restore(archivePath);
+      answer = await restore(archivePath).catch(async (error) => {
+        const isTaken = failureOf(error).code === 'project_target_exists';
+        if (!isTaken || !(await isEmptyProject(host.backend(), projectId))) throw error;
+        // The first project comes into being by being used, also in that moment; the id of a deleted one doesn't.
+        await deleteOnBackend(projectId);
+        return restore(archivePath);
+      });
     } catch (error) {
       await moveProject(aside, projectId);
       throw error;
