@@ -65,7 +65,7 @@ export function shortenModelLabel({ label = '', model = '' }: Pick<AgentModelRec
   model: string;
 } {
   const [provider = '未命名服务商', ...rest] = label
-    .split(/\s*·\s*/)
+    .split(/(?<!\s)\s*·\s*/)
     .map((part) => part.trim())
     .filter(Boolean);
   const named = rest.join(' · ') || model.trim() || provider;

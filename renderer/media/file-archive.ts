@@ -12,7 +12,8 @@ const ATTRIBUTES = 0o100644 * 0x10000;
 const UNIX = 3;
 
 /** Nothing of a name that no system takes. */
-export const plainFileName = (name: string): string => name.replaceAll(FORBIDDEN, '_').replace(/[ .]+$/, '');
+export const plainFileName = (name: string): string =>
+  name.replaceAll(FORBIDDEN, '_').replace(/(?<![ .])[ .]+$/, '');
 
 /** Without one of its files there is no archive. Media are compressed already: they are stored as they are. */
 export async function fileArchive(files: readonly ArchivedFile[]): Promise<Blob> {

@@ -52,7 +52,7 @@ export function cleanConversationTitle(answer: string, source: string): string {
   const bare = line
     .trim()
     .replace(/^```(?:text)?\s*/i, '')
-    .replace(/\s*```$/, '')
+    .replace(/(?<!\s)\s*```$/, '')
     .replace(/^#{1,6}\s+/, '')
     .replace(QUOTES, '')
     .replace(LABEL, '');

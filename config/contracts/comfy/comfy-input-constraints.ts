@@ -86,7 +86,7 @@ export const isUploadField = (field: unknown): boolean =>
 
 const NUMBER_TEXTS: Readonly<Record<string, RegExp>> = {
   INT: /^\s*[+-]?\d+\s*$/,
-  FLOAT: /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i,
+  FLOAT: /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i,
 };
 
 /** Some workflows keep numbers as text, and ComfyUI takes them so. */

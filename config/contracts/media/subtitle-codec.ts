@@ -46,7 +46,7 @@ export const DEFAULT_SUBTITLE_STYLE: SubtitleStyle = Object.freeze({
 });
 
 const TIMESTAMP = /^(?:(\d{1,3}):)?(\d{2}):(\d{2})[,.](\d{1,3})$/;
-const TIMING = /^(.+?)\s*-->\s*(.+?)(?:\s.*)?$/;
+const TIMING = /^(.+?)(?<!\s)\s*-->\s*(.+?)(?:\s.*)?$/;
 const COMMENT = /^(?:(?:WEBVTT|NOTE)(?:\s|$)|(?:STYLE|REGION)$)/i;
 /** SubRip files may hold commands of another format, such as "{\an8}". */
 const COMMANDS = /\{\\[^{}]*\}/g;
@@ -142,7 +142,7 @@ export function subtitleMarkupToText(markup: string): string {
   return markup
     .replaceAll(COMMANDS, '')
     .replaceAll(/<br\s*\/?>/gi, '\n')
-    .replaceAll(/<[^>]+>/g, '')
+    .replaceAll(/<[^<>]+>/g, '')
     .replaceAll(/&(nbsp|amp|lt|gt|quot|#39|apos);/gi, (_, name: string) => REFERENCES[name.toLowerCase()]!)
     .trim();
 }

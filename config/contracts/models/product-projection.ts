@@ -211,7 +211,7 @@ function contentDigestOf({ contentSha256, integrity }: IndexedModel): string | u
 const isWindowsPath = (path: string): boolean => /^(?:[a-z]:\/|\/\/)/i.test(path);
 const normalized = (path: string | undefined): string => (path ?? '').replaceAll('\\', '/');
 const identityOf = (path: string): string => (isWindowsPath(path) ? path.toLowerCase() : path);
-const withoutEnd = (root: string): string => root.replace(/\/+$/, '');
+const withoutEnd = (root: string): string => root.replace(/(?<!\/)\/+$/, '');
 
 /** An entry with its paths in the forms that are compared: every declaration is held against every entry. */
 interface LocatedModel<Model extends IndexedModel = IndexedModel> {

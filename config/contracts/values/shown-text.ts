@@ -11,3 +11,29 @@ export const shownText = (text: string): string =>
 
 /** Where all of it is read. */
 export const readableText = (text: string): string => text.replaceAll(ENDLESS_ACCENTS, '$1');
+
+const MOST_READ = 500_000;
+/** A paragraph with more of them takes half a second. */
+const MOST_MARKS = 4000;
+const MARKS: ReadonlySet<string> = new Set('*_~[');
+const DEEP = /^(?:[^\S\n]*(?:>|(?:[-+*]|\d{1,9}[.)])[^\S\n])){200}/m;
+
+/**
+ * Whether reading it for the marks of Markdown would hold up the window, for ever perhaps: that takes time by the square of the marks in a
+ * paragraph, and ends where quotes lie too deep within each other. Nobody has written such a text for a reader.
+ */
+export function isTangled(text: string): boolean {
+  if (text.length > MOST_READ || DEEP.test(text)) return true;
+  let effort = 0;
+  let marks = 0;
+  let isLineEmpty = false;
+  for (const sign of text) {
+    if (MARKS.has(sign)) marks += 1;
+    if (sign === '\n' && isLineEmpty) {
+      effort += marks ** 2;
+      marks = 0;
+    }
+    if (sign === '\n' || sign.trim() !== '') isLineEmpty = sign === '\n';
+  }
+  return effort + marks ** 2 > MOST_MARKS ** 2;
+}

@@ -33,7 +33,7 @@ const WRITTEN = [
 const ENDS = [/$/, /[^!-~].*/su, /\)[^)]*$/, /#.*/s, /\?.*/s];
 
 /** What stands at the end of one may end the sentence. */
-const withoutEnd = (found: string): string => found.replace(/[.,;:!?]+$/, '');
+const withoutEnd = (found: string): string => found.replace(/(?<![.,;:!?])[.,;:!?]+$/, '');
 
 /** As they stand in a text. Without their protocol some are no addresses. */
 export const addressesIn = (text: string): Set<string> =>

@@ -1,7 +1,8 @@
 import { memo, useMemo } from 'react';
-import Markdown, { type Components, type Options, type UrlTransform } from 'react-markdown';
+import type { Components, Options, UrlTransform } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { chatMediaBlocksPlugin } from '../../agent/answers/media-blocks.ts';
+import { MarkedText } from '../../ui/text/marked-text.tsx';
 
 export interface ChatMarkdownProps {
   text: string;
@@ -38,8 +39,8 @@ export const ChatMarkdown = memo(function ChatMarkdown({
   }
   if (isPlainLine(text)) return <p>{text}</p>;
   return (
-    <Markdown remarkPlugins={plugins} components={components} urlTransform={urlTransform}>
+    <MarkedText remarkPlugins={plugins} components={components} urlTransform={urlTransform}>
       {text}
-    </Markdown>
+    </MarkedText>
   );
 });

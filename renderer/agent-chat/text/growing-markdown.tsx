@@ -2,10 +2,11 @@
 // a second at most where it is long. Finished blocks never are.
 import type { Element, Root } from 'hast';
 import { createContext, memo, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react';
-import Markdown, { type Components, type UrlTransform } from 'react-markdown';
+import type { Components, UrlTransform } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { type GrowingText, grownText, newestWords } from '../../agent/answers/growing-text.ts';
 import { steadyBlock } from '../../agent/answers/steady-block.ts';
+import { MarkedText } from '../../ui/text/marked-text.tsx';
 
 const LEAST_PAUSE_MS = 60;
 const MOST_PAUSE_MS = 400;
@@ -80,14 +81,14 @@ interface BlockProps extends Omit<GrowingMarkdownProps, 'isWhole'> {
 
 const Block = memo(function Block({ text, isOpen, components, urlTransform }: BlockProps) {
   return (
-    <Markdown
+    <MarkedText
       remarkPlugins={[remarkGfm]}
       rehypePlugins={isOpen ? [placeForWords] : []}
       components={{ ...components, [PLACE]: NewestWords } as Components}
       urlTransform={urlTransform}
     >
       {text}
-    </Markdown>
+    </MarkedText>
   );
 });
 

@@ -6,7 +6,7 @@ const FENCE = /^\s*(?:`{3,}|~{3,})\s*[\w+#.-]*\s*$/;
 /** Of a list, with what may be ticked off, or of a footnote. */
 const BEGINNING = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+(?:\[[ x]\]\s)?|\[\^[^\]]+\]:)/i;
 /** Within its line an address runs nothing. */
-const ADDRESS = /!?\[([^\]]*)\]\([^\s()]*(?:\([^\s()]*\)[^\s()]*)*\)/g;
+const ADDRESS = /!?\[([^[\]]*)\]\([^\s()]*(?:\([^\s()]*\)[^\s()]*)*\)/g;
 
 const wordsOf = (line: string): string =>
   line.replace(BEGINNING, '').replaceAll(ADDRESS, '$1').replaceAll(MARKS, '');

@@ -1,6 +1,5 @@
 import { ChevronRight } from 'lucide-react';
 import { memo } from 'react';
-import Markdown from 'react-markdown';
 import type { AgentChatMessage } from '../../../config/contracts/agents/chat-message.ts';
 import { isObject, type JsonObject, listOf, textOf } from '../../../config/contracts/json-values.ts';
 import { markdownExcerpt } from '../../agent/answers/markdown-excerpt.ts';
@@ -8,6 +7,7 @@ import type { MediaResultEntry } from '../../agent/answers/media-results.ts';
 import { MESSAGE_KIND_LABELS, MESSAGE_STATUS_LABELS } from '../../agent/answers/message-labels.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
+import { MarkedText } from '../../ui/text/marked-text.tsx';
 import { MediaResultCard } from '../media/media-result-card.tsx';
 import { AgentDisclosure } from '../parts/agent-disclosure.tsx';
 import { ArtifactFileCard } from '../parts/file-views.tsx';
@@ -62,14 +62,14 @@ export function Reasoning({ text, isOpen = false }: { text: string; isOpen?: boo
         <>
           <strong>{t('处理中')}</strong>
           <span className="agent-reasoning-excerpt">
-            <Markdown
+            <MarkedText
               remarkPlugins={[markdownExcerpt]}
               components={PROMPT_ELEMENTS}
               unwrapDisallowed
               allowedElements={['em', 'strong', 'code']}
             >
               {text}
-            </Markdown>
+            </MarkedText>
           </span>
           <span className="agent-thinking-toggle">
             <Icon icon={ChevronRight} size="menu" />

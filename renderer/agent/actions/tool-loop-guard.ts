@@ -70,4 +70,4 @@ const normalText = (text: string): string =>
     .toLowerCase()
     .replaceAll(/[\s\p{P}\p{S}]+/gu, ' ')
     .trim()
-    .replaceAll(/(\d+) *(?:seconds?|sec|s|秒)\b/g, '$1s');
+    .replaceAll(/(?<!\d)(\d+) *(?:seconds?|sec|s|秒)\b/g, '$1s');

@@ -73,7 +73,7 @@ function unwrapped(raw: string): string {
 function protectedPlaces(text: string): (at: number) => boolean {
   const places = [
     ...text.matchAll(/^(`{3,}|~{3,})[\s\S]*?(?:^\1[ \t]*$|$(?![\s\S]))/gm),
-    ...text.matchAll(/(`+)[^\n]*?\1/g),
+    ...text.matchAll(/(?<!`)(`+)(?!`)[^\n]*?(?<!`)\1(?!`)/g),
   ];
   const spans = places.map((match) => [match.index, match.index + match[0].length] as const);
   return (at) => spans.some(([start, end]) => at >= start && at < end);

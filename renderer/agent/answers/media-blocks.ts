@@ -10,7 +10,7 @@ const CAPTION = /^(?:(?:(?:图片|视频|音频|文件)?预览)\s*[:：]?)?$/;
 const CANDIDATE =
   /(?:\/files\/id\/asset(?::|%3a)[^\s<>`（）「」【】]|\/workspace\/file\?[^\s<>`（）「」【】])[^\s<>`（）「」【】]*/gi;
 const BEFORE = /[\s（(：:—-]/;
-const AFTER = /[.,;!?，。；！？）)\]]+$/;
+const AFTER = /(?<![.,;!?，。；！？）)\]])[.,;!?，。；！？）)\]]+$/;
 const MANY = 5;
 const PATH_ALONE = /^(?:\/files\/id\/asset(?::|%3a).|\/workspace\/file\?)/i;
 

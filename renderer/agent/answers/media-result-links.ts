@@ -118,10 +118,10 @@ export function mediaResultLinks({
   return [...links.values()];
 }
 
-const FENCED = /^(?:`{3,}|~{3,})[^\n]*\n[\s\S]*?(?:^(?:`{3,}|~{3,})[^\S\n]*$|$(?![\s\S]))/gm;
-const LINK = /!?\[((?:[^\]\\]|\\.)*)\]\(\s*<?([^)\s>]+)>?[^)]*\)/g;
+const FENCED = /^(?:`{3,}(?!`)|~{3,}(?!~))[^\n]*\n[\s\S]*?(?:^(?:`{3,}|~{3,})[^\S\n]*$|$(?![\s\S]))/gm;
+const LINK = /!?(?<!\\)\[((?:[^[\]\\]|\\.)*)\]\(\s{0,9}<?([^)\s>]{1,2000})(?:[\s>][^)]{0,500})?\)/g;
 const BARE = /(?<=^|[\s`（(：:—-])(?:\/files\/id\/|\/workspace\/file\?)[^\s<>`（）「」【】]+/g;
-const TRAILING = /[.,;!?，。；！？）)\]]+$/;
+const TRAILING = /(?<![.,;!?，。；！？）)\]])[.,;!?，。；！？）)\]]+$/;
 /** What models write where they know no address. */
 const PLACEHOLDER = /^https?:\/\/example\.invalid(?=[:/?#]|$)/i;
 

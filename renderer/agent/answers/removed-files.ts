@@ -41,9 +41,9 @@ export function removedFiles({ fingerprint, targets }: JsonObject): RemovedFile[
 /** In the order in which the folders come first. */
 export function byFolder(files: readonly RemovedFile[]): RemovedFolder[] {
   return [...Map.groupBy(files, ({ directory }) => directory)].map(([directory, own]) => {
-    const path = directory.replace(/[\\/]+$/, '');
+    const path = directory.replace(/(?<![\\/])[\\/]+$/, '');
     const name = path.split(/[\\/]/).at(-1) ?? path;
-    const parent = path.slice(0, path.length - name.length).replace(/(?<=.)[\\/]+$/, '');
+    const parent = path.slice(0, path.length - name.length).replace(/(?<=[^\\/])[\\/]+$/, '');
     return { directory, name, parent: /^[a-z]:$/i.test(parent) ? `${parent}\\` : parent, files: own };
   });
 }

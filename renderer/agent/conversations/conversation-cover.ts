@@ -10,7 +10,7 @@ export interface ConversationCover {
   readonly kind: 'image' | 'video';
 }
 
-const LINK = /\[((?:[^\]\\]|\\.)*)\]\(<?((?:\/files\/id\/|asset:)[^)\s>]+)/g;
+const LINK = /(?<!\\)\[((?:[^[\]\\]|\\.)*)\]\(<?((?:\/files\/id\/|asset:)[^)\s>]+)/g;
 const MADE: Readonly<Record<string, ConversationCover['kind']>> = { imageGen: 'image', videoGen: 'video' };
 
 const coverOf = (assetId: string | undefined, kind: string | undefined): ConversationCover[] =>

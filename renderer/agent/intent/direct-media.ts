@@ -18,7 +18,7 @@ const PICTURE = new RegExp(
 );
 /** What is wanted of it once it is there. */
 const TO_TIMELINE =
-  /[，,]?\s*(?:(?:然后|接着|随后|最后|再|并且?)\s*)*(?:(?:把|将)(?:它|图片?|画)\s*)?(?:放[到进入在]|[加添导]入|[加添]加?到)\s*(?:剪辑台|剪辑节点|时间线)(?:[上里中])?$|,?\s*(?:and\s+)?(?:then\s+)?(?:put|add|place)\s+it\s+(?:on|to|onto|into)\s+the\s+timeline$/iu;
+  /(?<!\s)(?:[，,]?\s*(?:(?:然后|接着|随后|最后|再|并且?)\s*)*(?:(?:把|将)(?:它|图片?|画)\s*)?(?:放[到进入在]|[加添导]入|[加添]加?到)\s*(?:剪辑台|剪辑节点|时间线)(?:[上里中])?$|,?\s*(?:and\s+)?(?:then\s+)?(?:put|add|place)\s+it\s+(?:on|to|onto|into)\s+the\s+timeline)$/iu;
 /** A clause that begins so asks for something of its own. */
 const ORDERS =
   /^\s*(?:请|帮|给|把|将|替|让|写|发|做|生成|制作|创作|告诉|翻译|介绍|解释|说明|朗读|配|顺便|另外|if\b|and\b|then\b|also\b|please\b|write\b|tell\b|make\b|send\b|translate\b)/iu;

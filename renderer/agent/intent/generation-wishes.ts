@@ -92,7 +92,7 @@ const SAVED = [
   `^请?(?:直接)?(?:调用|执行)(?:一次)?\\s*video\\.generate[，,；;\\s]+sourceNodeId\\s*[:=]\\s*${ID}[，,；;\\s]+(?:沿用|使用|按)(?:节点)?的?(?:已保存|现有)的?(?:模型|配置|参数)${REST}`,
 ].map((form) => new RegExp(form, 'iu'));
 /** Nothing but figures. */
-const FIGURES = /^[\s，,、；;]*(?:\d{3,4}\s*[x×*]\s*\d{3,4})?[\s，,、；;]*(?:\d+\s*步)?[\s，,、；;]*$/iu;
+const FIGURES = /^(?:\d{3,4} ?[x×*] ?\d{3,4})? ?(?:\d+ ?步)?$/iu;
 
 export interface SavedVideoRequest extends StatedVideoParameters {
   readonly sourceNodeId: string;
@@ -104,7 +104,7 @@ export function explicitSavedVideoRequest(text: string): SavedVideoRequest | und
   for (const form of SAVED) {
     const found = form.exec(said);
     const rest = found?.groups?.rest ?? '';
-    if (found && FIGURES.test(rest))
+    if (found && FIGURES.test(rest.replaceAll(/[\s，,、；;]+/g, ' ').trim()))
       return videoParametersFromText('video.generate', { sourceNodeId: found[1]! }, rest);
   }
   return undefined;

@@ -53,7 +53,7 @@ const stemsOf = (text: string): Set<string> =>
 /** Also where a sentence goes on with something else to be done. */
 const PART_END =
   /(?<=[!?;,。！？；，、\n]|\.(?=\s))|(?= (?:and|then|but|before|after|while|by)\b)|(?=并且?|然后|同时|而且)/iu;
-const ADDRESS = /[\w-]+\.[a-z]{2,}/gi;
+const ADDRESS = /(?<![\w-])[\w-]+\.[a-z]{2,}/gi;
 
 /** Whether it comes from these words, and leads nowhere else. */
 function isSaidIn(part: string, text: string): boolean {
@@ -71,7 +71,7 @@ export function saidPartOf(entry: MemoryEntry, text: string): MemoryEntry | unde
       .split(PART_END)
       .filter((part) => isSaidIn(part, text))
       .join('')
-      .replace(/[,，、\s]+$/, '');
+      .replace(/(?<![,，、\s])[,，、\s]+$/, '');
   const body = saidIn(entry.body);
   if (stemsOf(body).size === 0) return undefined;
   const isName = entry.name.length <= SHORT_NAME && namesNoOther(entry.name, text);

@@ -51,7 +51,7 @@ async function keptPictures(staged: unknown, seen: unknown, { place, backend, si
   const kept: JsonObject[] = [];
   for (const [at, picture] of pictures.entries()) {
     const { imageUrl: dataUrl } = objectOf(listOf(seen)[at]);
-    const [, id] = /([^/]+)\.jpg$/.exec(textOf(picture.path)) ?? [];
+    const [, id] = /(?<![^/])([^/]+)\.jpg$/.exec(textOf(picture.path)) ?? [];
     const answer =
       id && isText(dataUrl)
         ? await onNewest(

@@ -9,7 +9,7 @@ const USUAL = ['', 'Video', 'Audio', 'Captions'];
 export function trackName({ id, type, name }: FilmTrack, t: Translate): string {
   const own = textOf(name).trim();
   if (!USUAL.includes(own.replace(/ \d+$/, ''))) return own;
-  const [number] = /\d+$/.exec(/^[vat]\d+$/i.test(id) ? id : own) ?? [];
+  const [number] = /(?<!\d)\d+$/.exec(/^[vat]\d+$/i.test(id) ? id : own) ?? [];
   return [t(KINDS[type]), number].filter(Boolean).join(' ');
 }
 

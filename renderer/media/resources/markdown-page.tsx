@@ -1,6 +1,6 @@
 import { useRef } from 'react';
-import Markdown from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { MarkedText } from '../../ui/text/marked-text.tsx';
 import { useAskedLinks } from './asked-links.ts';
 import { requestResourcePreview } from './resource-preview-request.ts';
 import { isPreviewableResource } from './resource-preview-tab.ts';
@@ -16,7 +16,7 @@ export default function MarkdownPage({ text, isForeign }: { text: string; isFore
   useAskedLinks(page, isForeign ? isTelling : isHarmless);
   return (
     <article ref={page} className="resource-markdown" dir="auto">
-      <Markdown
+      <MarkedText
         remarkPlugins={[remarkGfm]}
         components={{
           // None would load but one of this machine, or of a shared folder, which hears on Windows who its reader is.
@@ -38,7 +38,7 @@ export default function MarkdownPage({ text, isForeign }: { text: string; isFore
         }}
       >
         {text}
-      </Markdown>
+      </MarkedText>
     </article>
   );
 }

@@ -6,7 +6,7 @@ import { isNonBlank, textOf } from '../../../../config/contracts/json-values.ts'
 
 const WITHOUT_MEDIA: readonly unknown[] = ['text.planning', 'general'];
 const PLANNING: readonly unknown[] = ['text.planning', 'short-video-plan'];
-const FENCED = /^[ \t]*(`{3,}|~{3,})[^\n]*\n[\s\S]*?(?:^[ \t]*\1[`~]*[ \t]*$|$(?![\s\S]))/gm;
+const FENCED = /^[ \t]*(`{3,}(?!`)|~{3,}(?!~))[^\n]*\n[\s\S]*?(?:^[ \t]*\1[`~]*[ \t]*$|$(?![\s\S]))/gm;
 const KIND = /(?:图像|视频|音频|3D)/.source;
 /** They name the medium that a request is for, and forbid to ask about it. */
 const MEDIA_NOTES = [

@@ -88,7 +88,10 @@ async function changeArguments(
 
 /** One folder is written in many ways, on Windows in letters of any size. */
 function comparable(root: string): string {
-  const plain = root.trim().replaceAll('\\', '/').replace(/\/+$/, '');
+  const plain = root
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/(?<!\/)\/+$/, '');
   return /^(?:[A-Za-z]:\/|\/\/)/.test(plain) ? plain.toLowerCase() : plain;
 }
 

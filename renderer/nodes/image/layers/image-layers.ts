@@ -20,4 +20,4 @@ export function layersOfBatch(assets: readonly ProjectAsset[], batchId: string):
 }
 
 const depthOf = (role: string): number =>
-  role.includes('background') ? Number.POSITIVE_INFINITY : Number(/\d+$/.exec(role)?.[0] ?? 0);
+  role.includes('background') ? Number.POSITIVE_INFINITY : Number(/(?<!\d)\d+$/.exec(role)?.[0] ?? 0);
