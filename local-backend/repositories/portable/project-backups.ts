@@ -57,7 +57,10 @@ export function saveProjectBackup(
   });
 }
 
-const BACKUP = /-latest(?:-\d+)?\.fbos$/;
+const BACKUP = /-(?:latest(?:-\d+)?|before-phone-[\d-]+)\.fbos$/;
+const BEFORE_PHONE = /-before-phone-([\d-]+)-(\d+)\.fbos$/;
+const HOUR_MS = 3600_000;
+const [HOURS_KEPT, DAYS_KEPT] = [24, 30];
 
 /** The first name under which no other project lies: one without a single card of this one's. */
 function freeName(directory: string, projectId: string, content: string): string {
@@ -77,6 +80,38 @@ function cardsIn(content: string): unknown[] {
   const { document, canvases } = objectOf(parsedJson(content));
   const documents = [document, ...listOf(canvases).map((canvas) => objectOf(canvas).document)];
   return documents.flatMap((each) => listOf(objectOf(each).nodes).map((node) => objectOf(node).id));
+}
+
+/**
+ * Before the first change that a phone makes in an hour: who has found it may take out whatever he likes, and the steps of undo end.
+ * Of earlier days the first copy stays. No number of changes pushes one out.
+ */
+export function backUpBeforePhone(store: ProjectStore, now = Date.now()): void {
+  const { projectDirectory, projectId } = store;
+  const folder = join(projectDirectory, USUAL_FOLDER);
+  const dayAndHour = (time: number) => {
+    const here = time - new Date(time).getTimezoneOffset() * 60_000;
+    return new Date(here).toISOString().slice(0, 13).replace('T', '-');
+  };
+  const path = join(folder, `${projectId}-before-phone-${dayAndHour(now)}.fbos`);
+  if (existsSync(path) || passesLink(projectDirectory, folder)) return;
+  try {
+    const { content } = exportProjectFile(store);
+    mkdirSync(folder, { recursive: true });
+    replaceFileSync(path, content, join(folder, `.${randomUUID()}.tmp`));
+    const days = new Set<string>();
+    for (const name of optionalNames(folder).sort()) {
+      const [, day = '', hour = ''] = BEFORE_PHONE.exec(name) ?? [];
+      if (!day) continue;
+      const isOld = day < dayAndHour(now - DAYS_KEPT * 24 * HOUR_MS);
+      const isOfHours = `${day}-${hour}` > dayAndHour(now - HOURS_KEPT * HOUR_MS);
+      if (isOld || (days.has(day) && !isOfHours)) rmSync(join(folder, name));
+      days.add(day);
+    }
+  } catch (error) {
+    // What is done on the phone is stored all the same.
+    console.error('PROJECT_BACKUP_BEFORE_PHONE_FAILED', projectId, error);
+  }
 }
 
 /** A conversation that was deleted leaves the project's own backups as well; all else in them stays. */

@@ -13,11 +13,13 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isByAgent } from '../../../config/contracts/project-asset.ts';
+import { readSnapshot } from '../canvases/snapshots.ts';
 import { canvas, openTestProject, textNode } from '../database/test-project.ts';
+import { editCanvas } from '../manager/canvas-edits.ts';
 import { canvasOf, killedAt, launcher, makeFilm, openTestManager, projectsIn } from '../manager/test-film.ts';
 import { listAgentConversations } from '../projects/diagnostics.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
-import { forgetInBackups, saveProjectBackup } from './project-backups.ts';
+import { backUpBeforePhone, forgetInBackups, saveProjectBackup } from './project-backups.ts';
 import { exportProjectFile } from './project-export.ts';
 
 const pins = (key: string) => ({ nodeId: 'board', pluginId: 'plugin:moodboard', key, value: 1 });
@@ -434,4 +436,24 @@ test('a chat that is damaged keeps no other one from a backup, and is counted', 
     listAgentConversations(store).map(({ id }) => id),
     ['chat-3', 'chat-2'],
   );
+});
+
+test('what a phone takes out of a project lies in its backups, however much is changed after that', (t) => {
+  const store = openTestProject(t, canvas(textNode('diary', { text: 'ten years' }), textNode('b')));
+  const change = (edit: 'patch' | 'deleteNodes', request: object) => {
+    const { revision: expectedRevision } = readSnapshot(store)!;
+    assert.ok(editCanvas(store, { edit, request: { expectedRevision, ...request } }, () => {}).ok);
+  };
+  change('deleteNodes', { nodeIds: ['diary'], fromPhone: true });
+  const move = (x: number) => ({ patch: [{ op: 'add', path: '/nodes/0/position', value: { x, y: 0 } }] });
+  for (let x = 1; x <= 110; x += 1) change('patch', { ...move(x), ...(x % 2 === 0 && { fromPhone: true }) });
+  const folder = join(store.projectDirectory, 'backups');
+  const [name, ...others] = readdirSync(folder);
+  assert.deepEqual(others, []);
+  assert.match(readFileSync(join(folder, name!), 'utf8'), /ten years/);
+
+  const now = Date.now();
+  for (let hour = 1; hour <= 24 * 40; hour += 1) backUpBeforePhone(store, now + hour * 3600_000);
+  const left = readdirSync(folder).length;
+  assert.ok(left > 50 && left < 60, `one for each day, and for each of the last hours: ${left}`);
 });

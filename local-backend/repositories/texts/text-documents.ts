@@ -81,7 +81,9 @@ export function diffTextDocumentVersions(store: ProjectStore, payload: TextDocum
  * The node must be a text node of the addressed canvas as it is stored. With `nodeData` it takes the text over in the
  * same write, so that no card ever shows another text than its newest version.
  */
-export function writeTextDocument(store: ProjectStore, payload: TextDocumentPayload): WrittenTextDocument {
+export function writeTextDocument(store: ProjectStore, given: TextDocumentPayload): WrittenTextDocument {
+  // Like an agent, who has found a phone may write as often as he likes: these versions make room first.
+  const payload = given.fromPhone === true ? { ...given, origin: 'agent', pinned: false } : given;
   requireTextNode(store, payload.nodeId);
   const written = isObject(payload.nodeData) && writeTextWithNode(store, payload, payload.nodeData);
   if (written) return written;

@@ -410,6 +410,20 @@ test('an agent that writes and takes it back, again and again, pushes out none o
   assert.deepEqual(new Set(own).difference(new Set(kept)), new Set());
 });
 
+test('a phone that writes and pins again and again pushes out none of its user’s versions', (t) => {
+  const store = openTestProject(t, canvas(textNode('a', { text: 'ten years' })));
+  const card = { documentId: 'text-document:a', nodeId: 'a', nodeData: {} };
+  const own = Array.from({ length: 12 }, (_, at) => `chapter ${at + 1}`);
+  for (const text of own) writeTextDocument(store, { ...card, text });
+  for (let count = 1; count <= 30; count += 1) {
+    writeTextDocument(store, { ...card, text: `x${count}`, pinned: true, origin: 'manual', fromPhone: true });
+  }
+  const kept = listTextDocumentVersions(store, card).versions.map(
+    ({ version }) => readTextDocumentVersion(store, { ...card, version })!.text,
+  );
+  assert.deepEqual(new Set(own).difference(new Set(kept)), new Set());
+});
+
 test('whatever a phone does to a canvas, and however it calls that, its user can take it back', (t) => {
   const store = openTestProject(t, canvas(textNode('diary', { text: 'ten years' }), textNode('b')));
   const textsOf = () => readSnapshot(store)!.document.nodes.map(({ data }) => data.text);

@@ -43,6 +43,7 @@ import type { StoredSnapshot } from '../canvases/stored-snapshot.ts';
 import { lastingForm, requireCanonicalForm } from '../database/canonical-form.ts';
 import { copyPluginStorageScope } from '../plugins/plugin-node-storage.ts';
 import { isPluginEnabled } from '../plugins/plugin-states.ts';
+import { backUpBeforePhone } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
 import {
   carryTextDocuments,
@@ -93,7 +94,8 @@ export function transact(
     !isActivation &&
     isMereActivation(transaction, asOpened(store, document), asOpened(store, target.document));
 
-  const { actionId } = objectOf(payload);
+  const { actionId, fromPhone } = objectOf(payload);
+  if (fromPhone === true) backUpBeforePhone(store);
   if (!target) document = asWrittenBy(store, actionId, current.stored.document, document);
 
   return commitRevision(store, current, ({ now }) => {
@@ -109,7 +111,7 @@ export function transact(
     for (const { sourceNodeId, cloneNodeId, pluginId } of transaction.pluginStorageCopies ?? []) {
       copyPluginStorageScope(store.image.db, sourceNodeId, cloneNodeId, pluginId);
     }
-    const isOfAgent = isText(actionId);
+    const isOfAgent = isText(actionId) || fromPhone === true;
     if (isOfAgent && !target) keepTextsBeforeAgent(store.image.db, current.stored.document, document);
     for (const write of transaction.textDocumentWrites ?? []) {
       writeNodeText(store, document, { ...(isOfAgent && { origin: 'agent' }), ...write });

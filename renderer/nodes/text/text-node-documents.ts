@@ -14,14 +14,13 @@ export interface NodeTextDocuments {
   projectTextDocumentVersionRemove(fields: Fields): Promise<unknown>;
 }
 
+/** What a phone may ask of the desktop. Who has found it deletes no version, and pins none in the way of others. */
 export const nodeTextDocumentMethods = [
   'projectTextDocumentRead',
   'projectTextDocumentWrite',
   'projectTextDocumentVersions',
   'projectTextDocumentVersionRestore',
-  'projectTextDocumentVersionUpdate',
   'projectTextDocumentVersionMaterialize',
-  'projectTextDocumentVersionRemove',
 ] as const satisfies readonly (keyof NodeTextDocuments)[];
 
 /** The text documents of one node. On the phone the desktop does the work. */

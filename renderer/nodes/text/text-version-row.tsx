@@ -1,5 +1,6 @@
 import { FilePlus2, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import { getLocalBackend } from '../../backend/local-backend.ts';
 import { useLanguage, useTranslate } from '../../i18n/language.tsx';
 import { secondText } from '../../i18n/times.ts';
 import { Button } from '../../ui/controls/button.tsx';
@@ -23,6 +24,7 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
   const [draft, setDraft] = useState<string | null>(null);
   const number = version.version;
   const name = t('版本 {number}', { number });
+  const isKeeper = getLocalBackend().offers('projectTextDocumentVersionRemove');
 
   const remove = async () => {
     const confirmed = await confirmAction({
@@ -81,19 +83,23 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
           {secondText(version.createdAt, language)}
         </time>
       </button>
-      <IconButton
-        icon={version.pinned ? PinOff : Pin}
-        label={t(version.pinned ? '取消置顶版本 {number}' : '置顶版本 {number}', { number })}
-        pressed={version.pinned}
-        disabled={isBusy}
-        onClick={() => void editor.updateTextNodeVersion(number, { pinned: !version.pinned })}
-      />
-      <IconButton
-        icon={Pencil}
-        label={t('重命名版本 {number}', { number })}
-        disabled={isBusy}
-        onClick={() => setDraft(version.title)}
-      />
+      {isKeeper && (
+        <IconButton
+          icon={version.pinned ? PinOff : Pin}
+          label={t(version.pinned ? '取消置顶版本 {number}' : '置顶版本 {number}', { number })}
+          pressed={version.pinned}
+          disabled={isBusy}
+          onClick={() => void editor.updateTextNodeVersion(number, { pinned: !version.pinned })}
+        />
+      )}
+      {isKeeper && (
+        <IconButton
+          icon={Pencil}
+          label={t('重命名版本 {number}', { number })}
+          disabled={isBusy}
+          onClick={() => setDraft(version.title)}
+        />
+      )}
       <IconButton
         icon={FilePlus2}
         label={t('从版本 {number} 创建新文本节点', { number })}
@@ -101,12 +107,14 @@ export function TextVersionRow({ version, isNewest, isBusy, editor }: TextVersio
         // A double click asks for one.
         onClick={(event) => event.detail < 2 && void editor.materializeTextNodeVersion(number)}
       />
-      <IconButton
-        icon={Trash2}
-        label={t('删除版本 {number}', { number })}
-        disabled={isBusy || isNewest}
-        onClick={() => void remove()}
-      />
+      {isKeeper && (
+        <IconButton
+          icon={Trash2}
+          label={t('删除版本 {number}', { number })}
+          disabled={isBusy || isNewest}
+          onClick={() => void remove()}
+        />
+      )}
     </li>
   );
 }
