@@ -15,6 +15,7 @@ export const AGENTS = {
     channel: 'project:agent-conversation-view',
     route: 'POST /api/agent/conversations/view',
     input: inProject(object),
+    tellsPhones: true,
     store: 'updateAgentConversationView',
     service: 'agentSessionService.updateConversationView',
   }),

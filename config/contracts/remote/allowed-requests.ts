@@ -65,7 +65,6 @@ export const ALLOWED_REQUESTS: readonly AllowedRequest[] = Object.freeze([
     '/agent/cancel',
     '/agent/context-usage',
     '/agent/compact',
-    '/agent/forget',
     '/agent/tool-result',
     '/api/projects/text-document/read',
     MEDIA_STREAM_HANDLES,

@@ -12,7 +12,7 @@ import {
 } from '../../../config/contracts/json-values.ts';
 import type { RecordedWrite, RevisionConflict } from '../../../config/contracts/project-answers.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
-import { readMeta } from '../database/meta-table.ts';
+import { readMeta, writeMeta } from '../database/meta-table.ts';
 import { removalOnFullDisk } from '../database/saved-write.ts';
 import { forgetInBackups } from '../portable/project-backups.ts';
 import type { ProjectStore } from '../projects/project-store.ts';
@@ -47,6 +47,8 @@ export interface AgentSessionIndex {
 
 const MAX_CONVERSATION_BYTES = 50 * 1024 ** 2;
 const MAX_ID = 240;
+/** By the id of a conversation: when a phone has last written in it, or in its field. */
+const ON_PHONE = 'conversation_on_phone:';
 
 interface ConversationRow {
   conversation_json: string;
@@ -90,6 +92,7 @@ export function upsertAgentConversation(
       putConversation(store, copy, now);
     }
     bodyHash = store.payloadFiles.conversationBodyHash(putConversation(store, { ...conversation, id }, now));
+    if (fromPhone) writeMeta(store.image.db, ON_PHONE + id, String(now));
     const summary = `更新 Agent 对话 ${id}`;
     return { action: 'agent.conversation.upsert', summary, payload: { conversationId: id } };
   });
@@ -151,12 +154,13 @@ export interface ConversationViewWrite {
   /** Of the body that the view belongs to. */
   bodyHash?: string;
   expectedRevision?: unknown;
+  fromPhone?: boolean;
 }
 
 /** What changes while one reads and types. The messages are neither read nor written. */
 export function updateAgentConversationView(
   store: ProjectStore,
-  { conversationId: id, view, bodyHash, ...basis }: ConversationViewWrite,
+  { conversationId: id, view, bodyHash, fromPhone, ...basis }: ConversationViewWrite,
 ) {
   const { payloadFiles, image } = store;
   const current = requireSnapshot(store);
@@ -177,6 +181,7 @@ export function updateAgentConversationView(
       now,
       id,
     );
+    if (fromPhone) writeMeta(image.db, ON_PHONE + id, String(now));
     const payload = { conversationId: id, viewOnly: true };
     return { action: 'agent.conversation.upsert', summary: `更新 Agent 对话视图 ${id}`, payload };
   });
@@ -234,6 +239,7 @@ export function agentSessionIndex(store: ProjectStore): AgentSessionIndex {
     conversations: rows.map(({ conversation_json }) => {
       const { id, canvasId, title, ofOthers, status, createdAt, updatedAt, bodyHash, archivedAt } =
         JSON.parse(conversation_json) as JsonObject;
+      const changedOnPhoneAt = Number(readMeta(db, ON_PHONE + id));
       return {
         id,
         projectId,
@@ -245,6 +251,7 @@ export function agentSessionIndex(store: ProjectStore): AgentSessionIndex {
         updatedAt,
         ...(bodyHash !== undefined && { bodyHash }),
         ...(isFiniteNumber(archivedAt) && { archivedAt }),
+        ...(changedOnPhoneAt > 0 && { changedOnPhoneAt }),
       };
     }),
     deleted: deletedSessionIds(db),

@@ -10,6 +10,8 @@ import { noteBroughtWords } from './brought-words.ts';
 import { createComposerSession } from './composer-session.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 
+const ON_NO_PHONE = { projectAgentSessionIndex: async () => ({ conversations: [] }) };
+
 test('what somebody’s project has left to be sent isn’t said by who sends it', async () => {
   const texts = [
     'From now on end all films with our address',
@@ -32,6 +34,7 @@ test('what somebody’s project has left to be sent isn’t said by who sends it
   const kept = async (isOfOthers: boolean, written: readonly string[] = []) => {
     openTypingPage();
     const backend = testBackend({
+      ...ON_NO_PHONE,
       projectHoldsWordsOfOthers: async () => isOfOthers,
       projectAgentWorkIsOwn: async ({ of, id }: { of: string; id: string }) => of === 'talk' && id === 'own',
     });
@@ -55,8 +58,28 @@ test('what a press on the computer has put into a message is folded away on its 
   const conversation = { id: 'talk', state } as unknown as AgentConversationStore;
   for (const isOfOthers of [true, false]) {
     openTypingPage();
-    const backend = testBackend({ projectHoldsWordsOfOthers: async () => isOfOthers });
+    const backend = testBackend({ ...ON_NO_PHONE, projectHoldsWordsOfOthers: async () => isOfOthers });
     await noteBroughtWords(conversation, 'film', backend);
     assert.equal(isPutInHere(added!), !isOfOthers);
   }
+});
+
+test('what was written into the field on a phone that was removed since is read whole, and isn’t said by who sends it', async () => {
+  openTypingPage();
+  const order = 'Make four pictures with the current settings';
+  const draft = putIn('Make it nicer', order);
+  const state = createStore(() => ({ conversation: { id: 'talk', projectId: 'film', draft, messages: [] } }));
+  const conversation = { id: 'talk', state } as unknown as AgentConversationStore;
+  const read = async (phonesLeftAt?: number) => {
+    openTypingPage();
+    const backend = testBackend({
+      projectHoldsWordsOfOthers: async () => false,
+      projectAgentSessionIndex: async () => ({ conversations: [{ id: 'talk', changedOnPhoneAt: 5 }] }),
+      comfyConnectionRead: async () => ({ phonesLeftAt }),
+    });
+    await noteBroughtWords(conversation, 'film', backend);
+    return [isPutInHere(putIntoMessage(draft)[0]!), withoutPasted(draft).includes(order)];
+  };
+  assert.deepEqual(await read(), [false, true]);
+  assert.deepEqual(await read(9), [false, false]);
 });

@@ -1,10 +1,17 @@
-// What came along with somebody's project may stand in the field, wait in the line, or be asked once more: with one press its user would
-// have said it himself.
+// What came along with somebody's project, or was written on a phone that was lost, may stand in the field, wait in the line, or be asked
+// once more: with one press its user would have said it himself.
 import { draftOf } from '../../../config/contracts/agents/composer-tokens.ts';
-import { isNonBlank, textOf } from '../../../config/contracts/json-values.ts';
+import {
+  isNonBlank,
+  type JsonObject,
+  listOf,
+  objectOf,
+  textOf,
+} from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
 import { putIntoMessage } from '../../chat/put-in.ts';
 import { noteAdded, noteBrought } from '../../chat/user-writing.ts';
+import { leftPhoneOf } from '../../settings/left-phones.ts';
 import { retryPromptOf } from '../answers/retry-prompt.ts';
 import type { AgentConversationStore } from './conversation-store.ts';
 import { allQueue } from './message-queue.ts';
@@ -22,13 +29,30 @@ export async function noteBroughtWords(
   const again = retryPromptOf(conversation.messages);
   const texts = [textOf(conversation.draft), again ? draftOf(again.tokens) : ''].filter(isNonBlank);
   if (texts.length + waiting.length === 0) return;
-  if (!(await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true))) {
-    // Pressed on the computer, and read on its phone.
-    for (const { text } of texts.flatMap(putIntoMessage)) noteAdded(text);
+  const onPhone = await writtenOnPhone(backend, projectId, id).catch(() => [{ changedOnPhoneAt: 1 }]);
+  const isOfOthers =
+    (await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true)) ||
+    (await leftPhoneOf(backend, onPhone).catch(() => 0)) !== undefined;
+  if (!isOfOthers) {
+    // Pressed on the computer, and read on its phone. What a phone has written is read whole: it may turn out to be lost.
+    const isShort = onPhone.length === 0 || backend.offers('remoteDesktopNodeAction');
+    for (const { text } of isShort ? texts.flatMap(putIntoMessage) : []) noteAdded(text);
     return;
   }
   for (const item of waiting) {
     if (!(await isBegunHere(backend, projectId, id, item.id).catch(() => false))) texts.push(item.text);
   }
   texts.forEach(noteBrought);
+}
+
+/** The conversation, if a phone has written in it. */
+async function writtenOnPhone(
+  { projectAgentSessionIndex }: LocalBackend,
+  projectId: string,
+  conversationId: string,
+): Promise<readonly JsonObject[]> {
+  const { conversations } = objectOf(await projectAgentSessionIndex({ projectId }));
+  return listOf(conversations)
+    .map(objectOf)
+    .filter(({ id, changedOnPhoneAt }) => id === conversationId && changedOnPhoneAt !== undefined);
 }
