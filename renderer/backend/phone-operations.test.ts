@@ -25,7 +25,6 @@ const REACHED = [
   'projectCanonicalPatch',
   'projectCanvasList',
   'projectCheckpointAgentController',
-  'projectDeleteAgentConversation',
   'projectDiagnostics',
   'projectHoldsWordsOfOthers',
   'projectList',
