@@ -356,6 +356,21 @@ export function trustChanges(method: string, params: JsonObject = {}): TrustChan
   return Object.hasOwn(METHODS, method) ? METHODS[method]!(params) : [];
 }
 
+/** Agents of all projects are told of models, and nothing there says who has written it. Numbers and switches say nothing. */
+const toldOfModels = (changes: unknown): TrustChange[] =>
+  listOf(changes)
+    .filter(isObject)
+    .filter(({ value }) => isText(value) || Object.keys(Object(value)).length > 0)
+    .map((change, at) => ({ ...changeOf(change, at), id: `told-${at}` }));
+const TOLD_ANYWHERE: Readonly<Record<string, Changes>> = {
+  'model.product_configure': ({ recordPatches }) => toldOfModels(recordPatches),
+  'configuration.update': ({ resource, changes }) => (resource === 'products' ? toldOfModels(changes) : []),
+};
+
+/** What agents read in all projects from then on: its user decides about it where others may have had it written. */
+export const toldAnywhere = (method: string, params: JsonObject = {}): TrustChange[] =>
+  Object.hasOwn(TOLD_ANYWHERE, method) ? TOLD_ANYWHERE[method]!(params) : [];
+
 /** Configurations that say which programs are started, and with what. */
 const OF_PROGRAMS: readonly unknown[] = ['mcp', 'adapter', 'comfy-args'];
 

@@ -9,6 +9,7 @@ import {
   isCostlier,
   programOf,
   startsProgram,
+  toldAnywhere,
   trustChanges,
 } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
@@ -237,7 +238,11 @@ async function lookAt(
   }
 }
 
-const namedTargets = (method: string, params: JsonObject) => [
-  ...trustChanges(method, params),
-  ...productDeletionTargets(method, params).map(({ id }) => ({ id, title: id })),
-];
+function namedTargets(method: string, params: JsonObject) {
+  const changes = trustChanges(method, params);
+  const told = toldAnywhere(method, params).filter(
+    ({ title }) => !changes.some((change) => change.title === title),
+  );
+  const deleted = productDeletionTargets(method, params).map(({ id }) => ({ id, title: id }));
+  return [...changes, ...told, ...deleted];
+}

@@ -58,6 +58,15 @@ const inEditor = ownMethod({
   },
 });
 
+/** They write for all projects. */
+const ELSEWHERE: readonly AgentMethod[] = ['model.product_configure', 'configuration.update'].map(
+  (method) => ({
+    declaration: { method, description: '', inputSchema: {} },
+    ...{ pluginId: 'core-canvas', mutates: true },
+    execute: async () => ({ data: { status: 'validation_only' } }),
+  }),
+);
+
 /** A project in which one conversation after the other has its agent do something. */
 async function openProject(context: TestContext) {
   const { manager, root } = openTestManager(context);
@@ -107,7 +116,7 @@ async function openProject(context: TestContext) {
   };
   const methods: readonly AgentMethod[] = [
     ...[...CANVAS_METHODS, ...createClipMethods(), ...CONVERSATION_METHODS, ...GOAL_METHODS],
-    ...[...ASSET_METHODS, ...MEDIA_METHODS, inEditor],
+    ...[...ASSET_METHODS, ...MEDIA_METHODS, ...ELSEWHERE, inEditor],
   ];
   return async function begin(earlier: readonly (typeof PAGE)[] = []) {
     const { document } = await manager.openProject('film');
@@ -127,6 +136,11 @@ async function openProject(context: TestContext) {
     const own = actions.begin();
     return {
       wereRead: () => wordsOfOthers.wereRead(),
+      /** What its user is asked next. */
+      question: () =>
+        new Promise((resolve) => {
+          actions.questions.state.subscribe(({ waiting }) => waiting && resolve(waiting.targets));
+        }),
       call(method: string, params: JsonObject) {
         const place = {
           projectId: 'film',
@@ -186,6 +200,33 @@ test('what an agent writes elsewhere than on cards is known as words of others b
       assert.equal(await next.wereRead(), false, method);
       assert.equal((await next.call(read, {})).status, 'succeeded');
       assert.equal(await next.wereRead(), earlier.length > 0, method);
+    }
+  }
+});
+
+test('what agents of all projects read of a model is written by the word of its user, once others may have told it', async (context) => {
+  const state = { expectedRevision: 1, expectedDigest: 'a' };
+  const changeTo = (path: string, value: unknown): [method: string, params: JsonObject][] => {
+    const patch = { collection: 'products', recordId: 'painter', path, op: 'set', value };
+    const changes = [{ op: 'set', path: `/products/0${path}`, value }];
+    return [
+      ['model.product_configure', { ...state, recordPatches: [patch] }],
+      ['configuration.update', { resource: 'products', snapshotRef: 'a', changes }],
+    ];
+  };
+  for (const [path, value, isTelling] of [
+    ['/label', WORDS, true],
+    ['/loras', [{ id: 'ink', label: WORDS }], true],
+    ['/order', 3, false],
+  ] as const) {
+    for (const [method, params] of changeTo(path, value)) {
+      for (const earlier of [[], [PAGE]]) {
+        const chat = await (await openProject(context))(earlier);
+        const ended = chat.call(method, params);
+        const asked = await Promise.race([ended.then(() => undefined), chat.question()]);
+        const isAsked = isTelling && earlier.length > 0;
+        assert.equal(JSON.stringify(asked ?? '').includes(WORDS), isAsked, `${method} ${path}`);
+      }
     }
   }
 });
