@@ -124,6 +124,7 @@ export const AGENT_SETTINGS = {
   agentProviderSettings: operation({
     channel: 'agent-provider-settings:get',
     route: 'GET /api/agent/providers?discoverCli',
+    tellsPhones: true,
     service: 'agentProviderSettingsService.read',
     refusesOtherVerbs: true,
   }),

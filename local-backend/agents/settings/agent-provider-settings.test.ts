@@ -109,6 +109,13 @@ test('a provider is stored with its key apart, becomes the default, and goes aga
   assert.throws(() => settings.remove('codex-cli'), { code: 'AGENT_PROVIDER_BUILTIN_CANNOT_DELETE' });
 });
 
+test('no phone is told where a service lies: with some of them the address is the key', async () => {
+  settings.save(GATEWAY);
+  const told = async (fromPhone: boolean) =>
+    JSON.stringify(await settings.read({ discoverCli: '0', fromPhone })).includes('gw.example');
+  assert.deepEqual([await told(false), await told(true)], [true, false]);
+});
+
 test('when a changed service can’t be saved whole, it keeps its address and its key', () => {
   const { provider } = settings.save(GATEWAY);
   const id = provider!.id;

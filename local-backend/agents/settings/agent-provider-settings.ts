@@ -396,10 +396,11 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     publicState,
     publicStateAsync,
     /** With what the tools of this machine offer now, unless that is not wanted. */
-    read: async ({ discoverCli }: { discoverCli?: unknown } = {}) =>
-      discoverCli === false || discoverCli === '0'
-        ? publicState({ configuredOnly: true })
-        : publicStateAsync(),
+    async read({ discoverCli, fromPhone }: { discoverCli?: unknown; fromPhone?: boolean } = {}) {
+      const isKnown = discoverCli === false || discoverCli === '0';
+      const state = isKnown ? publicState({ configuredOnly: true }) : await publicStateAsync();
+      return fromPhone ? withoutAddresses(state) : state;
+    },
     save,
     remove,
     runtimeEnvironment,
@@ -407,6 +408,10 @@ export function createAgentProviderSettings(options: AgentProviderSettingsOption
     probeModel,
   });
 }
+
+/** With some services the address is the key, and what a phone is told can be read by others. */
+const withoutAddresses = <State>(state: State): State =>
+  JSON.parse(JSON.stringify(state, (name, value) => (name === 'baseUrl' ? undefined : value)));
 
 /** The shipped list, where it is shipped. */
 export const shippedProviderFile = (configRoot: string): string => {
