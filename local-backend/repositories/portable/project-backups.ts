@@ -58,9 +58,14 @@ export function saveProjectBackup(
 }
 
 const BACKUP = /-(?:latest(?:-\d+)?|before-phone-[\d-]+)\.fbos$/;
-const BEFORE_PHONE = /-before-phone-([\d-]+)-(\d+)\.fbos$/;
-const HOUR_MS = 3600_000;
-const [HOURS_KEPT, DAYS_KEPT] = [24, 30];
+const BEFORE_PHONE = /-before-phone-(\d+)-(\d+)-(\d+)-(\d+)-(\d+)\.fbos$/;
+const [MINUTE, HOUR, DAY] = [60_000, 3600_000, 24 * 3600_000];
+/** How old a copy is, and in what time it is the only one. */
+const KEPT = [
+  [2 * HOUR, 10 * MINUTE],
+  [7 * DAY, HOUR],
+  [30 * DAY, DAY],
+] as const;
 
 /** The first name under which no other project lies: one without a single card of this one's. */
 function freeName(directory: string, projectId: string, content: string): string {
@@ -83,30 +88,35 @@ function cardsIn(content: string): unknown[] {
 }
 
 /**
- * Before the first change that a phone makes in an hour: who has found it may take out whatever he likes, and the steps of undo end.
- * Of earlier days the first copy stays. No number of changes pushes one out.
+ * Before a phone changes anything, once in ten minutes: who has found it may take out whatever he likes, and the steps of undo end.
+ * Of earlier copies fewer and fewer stay, for a month. No number of changes pushes one out.
  */
 export function backUpBeforePhone(store: ProjectStore, now = Date.now()): void {
   const { projectDirectory, projectId } = store;
   const folder = join(projectDirectory, USUAL_FOLDER);
-  const dayAndHour = (time: number) => {
-    const here = time - new Date(time).getTimezoneOffset() * 60_000;
-    return new Date(here).toISOString().slice(0, 13).replace('T', '-');
-  };
-  const path = join(folder, `${projectId}-before-phone-${dayAndHour(now)}.fbos`);
-  if (existsSync(path) || passesLink(projectDirectory, folder)) return;
+  if (passesLink(projectDirectory, folder)) return;
+  const copies = optionalNames(folder)
+    .flatMap((name) => {
+      const [year = 0, month = 0, ...rest] = BEFORE_PHONE.exec(name)?.slice(1).map(Number) ?? [];
+      return year > 0 ? { name, time: new Date(year, month - 1, ...rest).getTime() } : [];
+    })
+    .sort((one, other) => one.time - other.time);
+  const begun = now - (now % KEPT[0][1]);
+  if (copies.some(({ time }) => time >= begun)) return;
   try {
     const { content } = exportProjectFile(store);
+    const at = new Date(begun);
+    const parts = [at.getFullYear(), at.getMonth() + 1, at.getDate(), at.getHours(), at.getMinutes()];
+    const when = parts.map((part) => String(part).padStart(2, '0')).join('-');
     mkdirSync(folder, { recursive: true });
+    const path = join(folder, `${projectId}-before-phone-${when}.fbos`);
     replaceFileSync(path, content, join(folder, `.${randomUUID()}.tmp`));
-    const days = new Set<string>();
-    for (const name of optionalNames(folder).sort()) {
-      const [, day = '', hour = ''] = BEFORE_PHONE.exec(name) ?? [];
-      if (!day) continue;
-      const isOld = day < dayAndHour(now - DAYS_KEPT * 24 * HOUR_MS);
-      const isOfHours = `${day}-${hour}` > dayAndHour(now - HOURS_KEPT * HOUR_MS);
-      if (isOld || (days.has(day) && !isOfHours)) rmSync(join(folder, name));
-      days.add(day);
+    const held = new Set<string>();
+    for (const { name, time } of copies) {
+      const [, only] = KEPT.find(([age]) => now - time < age) ?? [];
+      const within = only && `${only}: ${Math.floor(time / only)}`;
+      if (!within || held.has(within)) rmSync(join(folder, name));
+      else held.add(within);
     }
   } catch (error) {
     // What is done on the phone is stored all the same.

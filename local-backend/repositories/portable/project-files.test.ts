@@ -448,12 +448,15 @@ test('what a phone takes out of a project lies in its backups, however much is c
   const move = (x: number) => ({ patch: [{ op: 'add', path: '/nodes/0/position', value: { x, y: 0 } }] });
   for (let x = 1; x <= 110; x += 1) change('patch', { ...move(x), ...(x % 2 === 0 && { fromPhone: true }) });
   const folder = join(store.projectDirectory, 'backups');
-  const [name, ...others] = readdirSync(folder);
-  assert.deepEqual(others, []);
-  assert.match(readFileSync(join(folder, name!), 'utf8'), /ten years/);
+  const held = () => readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+  assert.ok(held().length <= 2, 'not one for each change');
+  assert.match(held()[0]!, /ten years/);
 
+  // Somebody goes on for days.
   const now = Date.now();
-  for (let hour = 1; hour <= 24 * 40; hour += 1) backUpBeforePhone(store, now + hour * 3600_000);
-  const left = readdirSync(folder).length;
-  assert.ok(left > 50 && left < 60, `one for each day, and for each of the last hours: ${left}`);
+  for (let hour = 1; hour <= 24 * 14; hour += 1) backUpBeforePhone(store, now + hour * 3600_000);
+  assert.match(held()[0]!, /ten years/);
+  assert.ok(held().length < 24 * 7 + 12);
+  backUpBeforePhone(store, now + 60 * 24 * 3600_000);
+  assert.equal(held().length, 1);
 });
