@@ -3,10 +3,27 @@ import { test } from 'node:test';
 import { isTangled, readableText } from './shown-text.ts';
 
 test('a long answer is read whole, and only endless accents on one letter are cut', () => {
-  const answer = 'Ça été très long: ที่นี่ กิ่ง 👩‍👩‍👧 שָׁלוֹם e\u0301\u0323 '.repeat(20_000);
+  const answer = 'Ça été très long: ที่นี่ กิ่ง 👩‍👩‍👧 שָׁלוֹם e\u0301\u0323\n'.repeat(20_000);
   assert.equal(readableText(answer), answer);
   const accents = '\u0301'.repeat(500_000);
   assert.equal(readableText(`${answer}e${accents} and on`), `${answer}e${accents.slice(0, 64)} and on`);
+});
+
+test('a line without end is broken where its letters would take hours to draw, and no letter is lost', () => {
+  const code = `{"a":"${'x,"é'.repeat(20_000)}"}`;
+  assert.equal(readableText(code), code);
+  for (const words of ['ا ب ج ', '한국 ', '中文，', '镜头', '👩‍👧']) {
+    const line = words.repeat(Math.ceil(100_000 / words.length));
+    const read = readableText(`${code}\n${line}`);
+    assert.equal(read.replaceAll('\n', ''), code + line);
+    assert.ok(
+      read
+        .split('\n')
+        .slice(1)
+        .every(({ length }) => length <= 3000),
+      words,
+    );
+  }
 });
 
 test('only a text that would hold up its reader for long isn’t read for marks', () => {

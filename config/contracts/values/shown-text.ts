@@ -9,8 +9,19 @@ const ENDLESS_ACCENTS = /(\p{M}{64})\p{M}+/gu;
 export const shownText = (text: string): string =>
   text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text;
 
+/** Beyond this, a browser breaks a line of any but Latin letters by the square of its length. Code and addresses stay in one. */
+const ENDLESS_LINE = /[^\n]{5000,}/g;
+const OTHER_LETTERS = /[^\0-\u02ff]/g;
+/** Rather at a blank or the end of a sentence. */
+const PIECE = /[^\n]{1000,1500}?(?:[^\S\n]|(?<=[。！？，；、]))|[^\n]{1500}/gu;
+
 /** Where all of it is read. */
-export const readableText = (text: string): string => text.replaceAll(ENDLESS_ACCENTS, '$1');
+export const readableText = (text: string): string =>
+  text
+    .replaceAll(ENDLESS_ACCENTS, '$1')
+    .replaceAll(ENDLESS_LINE, (line) =>
+      (line.match(OTHER_LETTERS)?.length ?? 0) < 2500 ? line : line.replaceAll(PIECE, '$&\n'),
+    );
 
 const MOST_READ = 500_000;
 /** A paragraph with more of them takes half a second. */
