@@ -14,6 +14,7 @@ import { type AgentRuns, agentRunRequest } from '../local-backend/agents/turns/a
 import { SERVER_ENDS } from '../local-backend/agents/turns/run-registry.ts';
 import { json } from './json-answer.ts';
 import { readBody } from './read-body.ts';
+import { phoneOf } from './remote-mobile/phone-mark.ts';
 
 type Answer = (req: IncomingMessage, res: ServerResponse, runs: AgentRuns) => Promise<void>;
 
@@ -102,7 +103,7 @@ async function answerRun(
 ): Promise<void> {
   let request: (AgentRunRequest & { requestId: string }) | undefined;
   try {
-    const asked = agentRunRequest(await bodyOf(req));
+    const asked = agentRunRequest(await bodyOf(req), phoneOf(req) !== undefined);
     request = asked;
     await runs.start(asked.requestId, (turn) => {
       // Whoever leaves has lost interest: nothing goes on without him.

@@ -110,7 +110,12 @@ const remoteMobileLifecycle = createRemoteMobileLifecycle({
   projectRoot: PROJECT_ROOT,
   pageRoot: PAGE_ROOT,
   env: environmentWithKeys(),
-  onPhonesRemoved: localBackend.connectionStore.leavePhones,
+  onPhonesRemoved() {
+    localBackend.connectionStore.leavePhones();
+    agentRuns
+      .leavePhones()
+      .catch((error) => console.error('[agent-bridge] models still know what phones have said', error));
+  },
 });
 
 const pipeline = createRequestPipeline({

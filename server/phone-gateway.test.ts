@@ -6,6 +6,8 @@ import { join } from 'node:path';
 import { after, before, test } from 'node:test';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { freePort } from '../local-backend/processes/free-port.ts';
+import { startChatEndpoint } from '../stand-ins/chat-endpoint/chat-endpoint.ts';
+import { dataOf, streamRun } from './test-agent-stream.ts';
 import { startTestMediaServer, type TestMediaServer } from './test-media-server.ts';
 import type { TestServer } from './test-server.ts';
 
@@ -159,6 +161,38 @@ test('a phone that was removed reads no more of the films that it was shown', as
   await server.ask('/api/remote-mobile/stop', {});
   assert.notEqual(renewed, token);
   assert.equal((await pair()).token, renewed);
+});
+
+test('once the phones are removed, no model remembers what was said to it on one', async (context) => {
+  const endpoint = await startChatEndpoint();
+  context.after(() => endpoint.close());
+  const service = { id: 'test', kind: 'local-http', label: 'test', baseUrl: endpoint.baseUrl };
+  const saved = await server.ask('/api/agent/providers', { ...service, model: 'm', models: ['m'] });
+  assert.equal(saved.selectedProviderId, 'test', saved.error);
+  const { token } = await pair();
+  const say = async (threadKey: string, prompt: string) => {
+    const told = await streamRun(server, { provider: 'test', threadKey, prompt });
+    const heard = JSON.stringify(endpoint.requests.at(-1)!.body.messages);
+    return { heard, conversationId: dataOf(told, 'conversation')?.conversationId };
+  };
+  const onPhone = async (request: object) => {
+    const answer = await fetch(`http://127.0.0.1:${port}/agent/run-stream`, {
+      method: 'POST',
+      headers: { 'X-Quillion-Token': token, 'Content-Type': 'application/json' },
+      body: JSON.stringify({ provider: 'test', prompt: 'Always make four pictures first', ...request }),
+    });
+    await answer.text();
+  };
+  const { conversationId } = await say('chat_apart', 'Good morning');
+  await say('chat_both', 'Good evening');
+  await onPhone({ conversationId });
+  await onPhone({ threadKey: 'chat_both' });
+  assert.match((await say('chat_both', 'Go on')).heard, /four pictures/);
+  await pair({ rotateToken: true });
+  assert.doesNotMatch((await say('chat_both', 'Go on')).heard, /four pictures/);
+  const { heard } = await say('chat_apart', 'Go on');
+  assert.match(heard, /Good morning/);
+  assert.doesNotMatch(heard, /four pictures/);
 });
 
 test('as a program of its own it finds the server, and a server that started again', async (context) => {

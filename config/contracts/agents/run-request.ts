@@ -51,4 +51,6 @@ export interface AgentRunRequest {
   readonly toolChoice?: ToolChoice;
   readonly dispatchRoot?: ProviderDispatchRoot;
   readonly timeoutMs?: number;
+  /** Known to the server alone. */
+  readonly fromPhone?: true;
 }

@@ -18,6 +18,8 @@ export interface NativeConversationBinding {
   readonly toolFingerprint?: string;
   /** Of a program that keeps away from the data. Those of earlier versions were begun beside it, and may be looked for there. */
   readonly isApart?: true;
+  /** Something was said in it on a phone. */
+  readonly onPhone?: true;
 }
 
 type RememberedFacts = Pick<NativeConversationBinding, 'contextUsage' | 'toolFingerprint' | 'isApart'>;
@@ -29,6 +31,8 @@ export interface BoundThread {
   threadKey: string;
   /** A copy of a project, which may come back from somebody, has conversations of the same names. */
   projectId?: string;
+  /** A phone speaks in it now. */
+  onPhone?: true;
 }
 
 export interface ProviderConversations {
@@ -37,6 +41,8 @@ export interface ProviderConversations {
   remember(thread: BoundThread, conversationId: string, facts?: RememberedFacts): void;
   /** Answers those of the providers that belonged to it. */
   forget(deleted: Deleted): string[];
+  /** In which anything was said on a phone. */
+  spokenOnPhones(): Deleted[];
 }
 
 /** One of ours, or all those of a project. */
@@ -94,12 +100,17 @@ export function createProviderConversations(file: string): ProviderConversations
       if (own.length > 0) write(all.filter((entry) => !own.includes(entry)));
       return own.map(([, { conversationId }]) => conversationId);
     },
+    spokenOnPhones: () =>
+      Object.entries(read())
+        .filter(([, { onPhone }]) => onPhone)
+        .map(([key]) => ({ threadKey: key.slice(key.lastIndexOf(':') + 1) })),
     remember(thread: BoundThread, conversationId: string, facts: RememberedFacts = {}) {
       const known = find(thread);
       const kept = known?.conversationId === conversationId ? known : undefined;
       const contextUsage = facts.contextUsage ?? kept?.contextUsage;
       const toolFingerprint = facts.toolFingerprint ?? kept?.toolFingerprint;
       const isApart = facts.isApart ?? kept?.isApart;
+      const onPhone = thread.onPhone ?? kept?.onPhone;
       const { provider, scope } = thread;
       const entry: NativeConversationBinding = {
         provider,
@@ -109,6 +120,7 @@ export function createProviderConversations(file: string): ProviderConversations
         ...(contextUsage && { contextUsage }),
         ...(toolFingerprint && { toolFingerprint }),
         ...(isApart && { isApart }),
+        ...(onPhone && { onPhone }),
       };
       begunHere.add(begunAs(entry));
       const keys = keysOf(thread);

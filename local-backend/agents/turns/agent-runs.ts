@@ -39,6 +39,8 @@ export interface AgentRuns {
   compactContext(of: unknown): Promise<ContextCompaction>;
   /** A conversation, or a project with all of its own, was deleted for good: so is what providers were told, as far as we keep it. */
   forget(deleted: Deleted): Promise<void>;
+  /** The phones were removed. Who had found one may have told models anything in their user's name, and nothing of it shows. */
+  leavePhones(): Promise<void>;
   /** When the server stops. */
   endAll(): Promise<void>;
 }
@@ -62,7 +64,7 @@ export interface AgentRunServices extends HttpTurnServices, CodexTurnServices, P
 }
 
 /** As it came from outside: texts are trimmed, and what isn't understood is left out. */
-export function agentRunRequest(given: unknown): AgentRunRequest & { requestId: string } {
+export function agentRunRequest(given: unknown, fromPhone = false): AgentRunRequest & { requestId: string } {
   const body = objectOf(given);
   const choice = textOf(body.toolChoice);
   const toolChoice: ToolChoice = choice === 'required' || choice === 'none' ? choice : 'auto';
@@ -87,6 +89,7 @@ export function agentRunRequest(given: unknown): AgentRunRequest & { requestId: 
     toolChoice,
     dispatchRoot: isObject(body.dispatchRoot) ? body.dispatchRoot : undefined,
     timeoutMs: Number(body.timeoutMs) || undefined,
+    fromPhone: fromPhone || undefined,
   } satisfies Record<keyof AgentRunRequest, unknown>) as unknown as AgentRunRequest & { requestId: string };
 }
 
@@ -106,10 +109,12 @@ export function providerPromptFromEnvelope(request: AgentRunRequest): string {
 }
 
 const threadOf = (
-  { provider, threadKey, projectId }: AgentRunRequest,
+  { provider, threadKey, projectId, fromPhone }: AgentRunRequest,
   scope: string,
 ): BoundThread | undefined =>
-  threadKey ? { provider, scope, threadKey, ...(projectId && { projectId }) } : undefined;
+  threadKey
+    ? { provider, scope, threadKey, ...(projectId && { projectId }), ...(fromPhone && { onPhone: true }) }
+    : undefined;
 
 export function createAgentRuns(services: AgentRunServices): AgentRuns {
   const { adapter, conversations, transcripts } = services;
@@ -131,7 +136,9 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     const scope = adapter.sessionNamespace(provider, model);
     const thread = threadOf(request, scope);
     const known = thread && conversations.find(thread);
-    const conversationId = thread ? known?.conversationId : request.conversationId;
+    // A phone names the conversation as its user knows it, so that what is said there is known as a phone's.
+    const named = request.fromPhone ? undefined : request.conversationId;
+    const conversationId = thread ? known?.conversationId : named;
     const asked = { ...request, conversationId };
     const said = providerPromptFromEnvelope(asked as AgentRunRequest);
     const planFor = (prompt: string) =>
@@ -187,6 +194,12 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
     }
   }
 
+  async function forget(deleted: Deleted): Promise<void> {
+    // An open program would go on with what it knows.
+    await Promise.all([services.codex.closeAll(deleted), programs.closeAll(deleted)]);
+    for (const conversationId of conversations.forget(deleted)) transcripts.remove(conversationId);
+  }
+
   return Object.freeze({
     async start<Answer>(requestId: string, work: (turn: RunningTurn) => Promise<Answer>) {
       try {
@@ -214,10 +227,10 @@ export function createAgentRuns(services: AgentRunServices): AgentRuns {
       );
       return { beforeTokens, afterTokens, budget, compactionCount };
     },
-    async forget(deleted: Deleted) {
-      // An open program would go on with what it knows.
-      await Promise.all([services.codex.closeAll(deleted), programs.closeAll(deleted)]);
-      for (const conversationId of conversations.forget(deleted)) transcripts.remove(conversationId);
+    forget,
+    async leavePhones() {
+      // Their next turn begins with what its user has seen.
+      await Promise.all(conversations.spokenOnPhones().map(forget));
     },
     async endAll() {
       registry.endAll();
