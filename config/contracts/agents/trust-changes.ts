@@ -152,9 +152,9 @@ const METHODS: Readonly<Record<HostToolName, Changes> & Record<string, Changes>>
     ...(objectOf(patch).autoSave === false ? switched('autoSave', false) : []),
     ...seldomSaved(objectOf(patch)),
   ],
-  'skill.toggle': ({ name, enabled }) => switched(name, enabled),
-  'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
-  'plugin.toggle': ({ id, enabled }) => switched(id, enabled),
+  'skill.toggle': ({ name, enabled }) => (enabled === false ? [] : switched(name, enabled)),
+  'skill.hide': none,
+  'plugin.toggle': ({ id, enabled }) => (enabled === false ? [] : switched(id, enabled)),
   // One that is off is trusted with nothing, and its program may be changed meanwhile.
   'connector.toggle': ({ id, enabled }) => (enabled === false ? [] : switched(id, enabled)),
 };
@@ -362,14 +362,19 @@ const toldOfModels = (changes: unknown): TrustChange[] =>
     .filter(isObject)
     .filter(({ value }) => isText(value) || Object.keys(Object(value)).length > 0)
     .map((change, at) => ({ ...changeOf(change, at), id: `told-${at}` }));
-const TOLD_ANYWHERE: Readonly<Record<string, Changes>> = {
+
+const METHODS_IF_LED: Readonly<Record<string, Changes>> = {
   'model.product_configure': ({ recordPatches }) => toldOfModels(recordPatches),
   'configuration.update': ({ resource, changes }) => (resource === 'products' ? toldOfModels(changes) : []),
+  // What is off or out of sight tells nobody anything, and comes back with one press.
+  'skill.toggle': ({ name, enabled }) => (enabled === false ? switched(name, false) : []),
+  'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),
+  'plugin.toggle': ({ id, enabled }) => (enabled === false ? switched(id, false) : []),
 };
 
-/** What agents read in all projects from then on: its user decides about it where others may have had it written. */
-export const toldAnywhere = (method: string, params: JsonObject = {}): TrustChange[] =>
-  Object.hasOwn(TOLD_ANYWHERE, method) ? TOLD_ANYWHERE[method]!(params) : [];
+/** What its user decides about only where others may have told the agent to do it. */
+export const changesIfLed = (method: string, params: JsonObject = {}): TrustChange[] =>
+  Object.hasOwn(METHODS_IF_LED, method) ? METHODS_IF_LED[method]!(params) : [];
 
 /** Configurations that say which programs are started, and with what. */
 const OF_PROGRAMS: readonly unknown[] = ['mcp', 'adapter', 'comfy-args'];

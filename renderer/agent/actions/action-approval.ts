@@ -6,10 +6,10 @@ import {
   productDeletionTargets,
 } from '../../../config/contracts/agents/product-approval.ts';
 import {
+  changesIfLed,
   isCostlier,
   programOf,
   startsProgram,
-  toldAnywhere,
   trustChanges,
 } from '../../../config/contracts/agents/trust-changes.ts';
 import { failure, failureOf, messageOf } from '../../../config/contracts/failure.ts';
@@ -240,7 +240,7 @@ async function lookAt(
 
 function namedTargets(method: string, params: JsonObject) {
   const changes = trustChanges(method, params);
-  const told = toldAnywhere(method, params).filter(
+  const told = changesIfLed(method, params).filter(
     ({ title }) => !changes.some((change) => change.title === title),
   );
   const deleted = productDeletionTargets(method, params).map(({ id }) => ({ id, title: id }));

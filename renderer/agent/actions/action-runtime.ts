@@ -3,7 +3,7 @@
 import { agentTool, isMediaTool } from '../../../config/contracts/agents/agent-tools.ts';
 import { productApprovalRequired } from '../../../config/contracts/agents/product-approval.ts';
 import type { AgentAction } from '../../../config/contracts/agents/run-records.ts';
-import { toldAnywhere } from '../../../config/contracts/agents/trust-changes.ts';
+import { changesIfLed } from '../../../config/contracts/agents/trust-changes.ts';
 import { isText, type JsonObject, listOf, objectOf, textsIn } from '../../../config/contracts/json-values.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import type { LocalBackend } from '../../backend/local-backend.ts';
@@ -176,7 +176,7 @@ export function createActionRuntime(host: ActionHost): ActionRuntime {
         work.method.isAlwaysAsked ||
         sends ||
         productApprovalRequired(method, params) ||
-        (toldAnywhere(method, params).length > 0 && (await wordsOfOthers.wereRead())) ||
+        (changesIfLed(method, params).length > 0 && (await wordsOfOthers.wereRead())) ||
         (await work.method.isAskedHere?.(params, work.call));
       // Whoever lets a tool go on has said nothing of what it would carry away.
       if (!order && (!isAsked || (!sends && grants.allows(method, params)))) return { work };

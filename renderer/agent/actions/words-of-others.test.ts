@@ -59,13 +59,14 @@ const inEditor = ownMethod({
 });
 
 /** They write for all projects. */
-const ELSEWHERE: readonly AgentMethod[] = ['model.product_configure', 'configuration.update'].map(
-  (method) => ({
-    declaration: { method, description: '', inputSchema: {} },
-    ...{ pluginId: 'core-canvas', mutates: true },
-    execute: async () => ({ data: { status: 'validation_only' } }),
-  }),
-);
+const ELSEWHERE: readonly AgentMethod[] = [
+  ...['model.product_configure', 'configuration.update'],
+  ...['skill.toggle', 'skill.hide', 'plugin.toggle'],
+].map((method) => ({
+  declaration: { method, description: '', inputSchema: {} },
+  ...{ pluginId: 'core-canvas', mutates: true },
+  execute: async () => ({ data: { status: 'validation_only' } }),
+}));
 
 /** A project in which one conversation after the other has its agent do something. */
 async function openProject(context: TestContext) {
@@ -204,28 +205,36 @@ test('what an agent writes elsewhere than on cards is known as words of others b
   }
 });
 
-test('what agents of all projects read of a model is written by the word of its user, once others may have told it', async (context) => {
-  const state = { expectedRevision: 1, expectedDigest: 'a' };
-  const changeTo = (path: string, value: unknown): [method: string, params: JsonObject][] => {
+test('what agents read in all projects changes by the word of its user once others may have asked for it, and without one before', async (context) => {
+  const ofModel = (path: string, value: unknown): [method: string, params: JsonObject][] => {
     const patch = { collection: 'products', recordId: 'painter', path, op: 'set', value };
     const changes = [{ op: 'set', path: `/products/0${path}`, value }];
     return [
-      ['model.product_configure', { ...state, recordPatches: [patch] }],
-      ['configuration.update', { resource: 'products', snapshotRef: 'a', changes }],
+      ['model.product_configure', { recordPatches: [patch] }],
+      ['configuration.update', { resource: 'products', changes }],
     ];
   };
-  for (const [path, value, isTelling] of [
-    ['/label', WORDS, true],
-    ['/loras', [{ id: 'ink', label: WORDS }], true],
-    ['/order', 3, false],
-  ] as const) {
-    for (const [method, params] of changeTo(path, value)) {
+  const cases: [shown: string | undefined, calls: [method: string, params: JsonObject][]][] = [
+    [WORDS, [...ofModel('/label', WORDS), ...ofModel('/loras', [{ label: WORDS }])]],
+    [undefined, ofModel('/order', 3)],
+    [
+      'letters ✕',
+      [
+        ['skill.toggle', { name: 'letters', enabled: false }],
+        ['skill.hide', { name: 'letters', hidden: true }],
+        ['plugin.toggle', { id: 'letters', enabled: false }],
+      ],
+    ],
+  ];
+  for (const [shown, calls] of cases) {
+    for (const [method, params] of calls) {
       for (const earlier of [[], [PAGE]]) {
         const chat = await (await openProject(context))(earlier);
         const ended = chat.call(method, params);
         const asked = await Promise.race([ended.then(() => undefined), chat.question()]);
-        const isAsked = isTelling && earlier.length > 0;
-        assert.equal(JSON.stringify(asked ?? '').includes(WORDS), isAsked, `${method} ${path}`);
+        const about = `${method} ${JSON.stringify(params)}`;
+        assert.equal(asked !== undefined, shown !== undefined && earlier.length > 0, about);
+        if (asked) assert.ok(JSON.stringify(asked).includes(shown!), about);
       }
     }
   }

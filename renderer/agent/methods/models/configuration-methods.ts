@@ -1,6 +1,6 @@
 // The configuration of the whole application, read in windows and changed on what was read. A write that nobody can confirm is
 // told as such, and never made again by itself.
-import { costlierId, toldAnywhere, trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
+import { changesIfLed, costlierId, trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { mediaProviderIn } from '../../../../config/contracts/cloud-media/provider-catalog.ts';
 import { textsLedToRun } from '../../../../config/contracts/comfy/running-inputs.ts';
 import { applyConfigurationChanges } from '../../../../config/contracts/configuration/configuration-changes.ts';
@@ -176,7 +176,7 @@ export function createConfigurationMethods(): readonly AgentMethod[] {
       async shown({ resource, snapshotRef, changes }, { backend }) {
         const { value, schema, context = {} } = snapshots.get(String(snapshotRef)) ?? {};
         const isTrust = (change: JsonObject) =>
-          [trustChanges, toldAnywhere].some(
+          [trustChanges, changesIfLed].some(
             (named) => named('configuration.update', { resource, changes: [change] }).length > 0,
           );
         // In a workflow each of the others may be what a node runs.
