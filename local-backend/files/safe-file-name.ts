@@ -14,7 +14,7 @@ export function safeName(value: unknown): string {
     .replace(/^\.+/, '_')
     .trim();
   // Windows drops what stands at the end, so that two names would be one file.
-  const name = cleaned.replace(/[.\s]+$/, '').replace(DEVICE, '_$&');
+  const name = cleaned.replace(/(?<![.\s])[.\s]+$/, '').replace(DEVICE, '_$&');
   if (name === '' || utf8LengthExceeds(name, MAX_NAME_BYTES)) throw new Error('file_name_invalid');
   return name;
 }

@@ -1,5 +1,7 @@
 import { type ReactNode, useEffect } from 'react';
+import { isMobileRemoteLocation } from '../backend/bridge-session.ts';
 import { getLocalBackend } from '../backend/local-backend.ts';
+import { beginElsewhere } from '../shell/projects/last-project.ts';
 import { Boundary } from '../ui/surfaces/boundary.ts';
 import { reloadPage } from '../ui/surfaces/reload-page.ts';
 import './page-boundary.css';
@@ -24,9 +26,14 @@ export function PageFailure() {
     void answerHost().catch((error) => console.error('[page] the desktop could not be answered', error));
   }, []);
   const { lang, classList } = document.documentElement;
-  const [title, text, reload] = lang.startsWith('en')
-    ? ['Something went wrong', 'Fabrio has to be reloaded. Your saved work is safe.', 'Reload']
-    : ['出了点问题', 'Fabrio 需要重新加载。已保存的内容不受影响。', '重新加载'];
+  const [title, text, reload, other] = lang.startsWith('en')
+    ? [
+        'Something went wrong',
+        'Fabrio has to be reloaded. Your saved work is safe.',
+        'Reload',
+        'Open another project',
+      ]
+    : ['出了点问题', 'Fabrio 需要重新加载。已保存的内容不受影响。', '重新加载', '打开其他项目'];
   return (
     <main className="page-failure" data-theme={classList.contains('dark') ? 'dark' : 'light'} role="alert">
       <img src="./favicon.png" alt="" width={48} height={48} />
@@ -35,6 +42,18 @@ export function PageFailure() {
       <button type="button" onClick={reloadPage}>
         {reload}
       </button>
+      {!isMobileRemoteLocation(location) && (
+        <button
+          type="button"
+          data-quiet=""
+          onClick={() => {
+            beginElsewhere(window);
+            reloadPage();
+          }}
+        >
+          {other}
+        </button>
+      )}
     </main>
   );
 }

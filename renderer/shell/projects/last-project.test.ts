@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { firstProject, rememberProject } from './last-project.ts';
+import { beginElsewhere, firstProject, rememberProject } from './last-project.ts';
 
 /** A window; what it has stored for good is there for the next. */
 function openWindow(localStorage = storage(), document = { hidden: false }) {
@@ -75,4 +75,15 @@ test('a project that was drawn and then held up its window until that was ended 
   kept.setItem('quillion:active-project', 'default');
   kept.setItem('quillion:opening-project', 'default 0');
   assert.equal(firstProject(openWindow(kept).page), 'default-2');
+});
+
+test('from a window that has failed its user gets to another project, whichever was the last', () => {
+  const { page } = openWindow();
+  page.sessionStorage.setItem('quillion:active-project', 'friend');
+  beginElsewhere(page);
+  assert.equal(firstProject(page), 'default');
+  beginElsewhere(page);
+  assert.equal(firstProject(page), 'default-2');
+  beginElsewhere(page);
+  assert.equal(firstProject(page), 'default');
 });

@@ -24,12 +24,24 @@ const MOMENT_MS = 30_000;
 export function firstProject(page: Window): string {
   const { projectId, workspaceRequested } = readWorkspaceQuery(page.location.search);
   if (projectId || workspaceRequested) return projectId || DEFAULT_PROJECT_ID;
-  const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
-  const last = stored.find((id) => id && PROJECT_ID.test(id)) ?? DEFAULT_PROJECT_ID;
+  const last = lastProject(page);
   const { id, since } = openingIn(page);
-  if (id !== last || Date.now() - since <= MOMENT_MS) return last;
-  return last === DEFAULT_PROJECT_ID ? SPARE_PROJECT_ID : DEFAULT_PROJECT_ID;
+  return id !== last || Date.now() - since <= MOMENT_MS ? last : otherThan(last);
 }
+
+/** The next start of this window, and of the application, begins with another project than the last one. */
+export function beginElsewhere(page: Window): void {
+  const other = otherThan(lastProject(page));
+  for (const place of placesOf(page)) remember(ACTIVE_PROJECT_KEY, other, place);
+}
+
+function lastProject(page: Window): string {
+  const stored = placesOf(page).map((place) => recall(ACTIVE_PROJECT_KEY, place));
+  return stored.find((id) => id && PROJECT_ID.test(id)) ?? DEFAULT_PROJECT_ID;
+}
+
+const otherThan = (projectId: string): string =>
+  projectId === DEFAULT_PROJECT_ID ? SPARE_PROJECT_ID : DEFAULT_PROJECT_ID;
 
 /** For this window when it loads again, and for the next start, once it has been drawn. */
 export function rememberProject(page: Window, projectId: string, isShown: () => boolean): void {
