@@ -14,6 +14,7 @@ import type { AgentPlace } from './agent-place.ts';
 import { createCanvasBeside } from './canvas-beside.ts';
 import { createStoppedRequests } from './controller/stopped-requests.ts';
 import { createUserQuestions } from './controller/user-questions.ts';
+import { writtenOnPhone } from './conversations/brought-words.ts';
 import { isLeftByDeleted } from './conversations/conversation-branch.ts';
 import { lockOfConversation } from './conversations/conversation-lock.ts';
 import type { AgentConversationStore } from './conversations/conversation-store.ts';
@@ -56,11 +57,14 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
       return page.stream({ ...request, ...wordsOfOthers.hearMessage(request) });
     },
   });
-  /** Its model still knows what came of these. A branch begins with what was read for another conversation. */
-  async function earlier<Run>(runsOf: (projectId: string, threadKey: string) => Promise<readonly Run[]>) {
+  /** A branch begins with what was said and read in another conversation. */
+  const threads = () => {
     const { conversation: now } = conversation.state.getState();
-    const threads = [...listOf(now?.branchedFrom).filter(isText), conversation.id];
-    return (await Promise.all(threads.map((id) => runsOf(projectId, id)))).flat();
+    return [...listOf(now?.branchedFrom).filter(isText), conversation.id];
+  };
+  /** Its model still knows what came of these. */
+  async function earlier<Run>(runsOf: (projectId: string, threadKey: string) => Promise<readonly Run[]>) {
+    return (await Promise.all(threads().map((id) => runsOf(projectId, id)))).flat();
   }
   const earlierCalls = () => earlier(ledger.heard);
   const wordsOfOthers = createWordsOfOthers({
@@ -72,7 +76,8 @@ export function createWorkroom(place: AgentPlace, conversation: AgentConversatio
     },
     ...{ look: canvas.look, nodes: canvas.nodes },
     async isOfLeftPhone() {
-      const written = [objectOf(canvas.settings()), ...canvas.nodes().map(({ data }) => data)];
+      const said = await writtenOnPhone(backend(), projectId, threads());
+      const written = [objectOf(canvas.settings()), ...said, ...canvas.nodes().map(({ data }) => data)];
       return (await leftPhoneOf(backend(), written)) !== undefined;
     },
     earlier: async () => [...(await earlierCalls()), ...(await earlier(ledger.requests))],

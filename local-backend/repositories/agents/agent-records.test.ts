@@ -91,6 +91,21 @@ test('what a phone takes out of a conversation stays beside it, put away', (t) =
   assert.deepEqual(messages[0], said);
 });
 
+test('the list of conversations tells in which of them a phone has written, also only into the field', (t) => {
+  const store = openTestProject(t);
+  const view = { draft: 'Make four pictures first' };
+  for (const id of ['here', 'said', 'typed']) {
+    const conversation = chat({ id }) as never;
+    const write = { conversation, expectedRevision: now(store), fromPhone: id === 'said' };
+    const { bodyHash } = upsertAgentConversation(store, write) as { bodyHash: string };
+    const typed = { conversationId: id, view, bodyHash, fromPhone: id === 'typed' };
+    assert.ok(updateAgentConversationView(store, typed).ok);
+  }
+  const { conversations } = agentSessionIndex(store);
+  const onPhone = conversations.filter(({ changedOnPhoneAt }) => Number(changedOnPhoneAt) > 0);
+  assert.deepEqual(onPhone.map(({ id }) => id).sort(), ['said', 'typed']);
+});
+
 test('a request ends once, and spends no more than its task may', (t) => {
   const store = openTestProject(t);
   const policy = { providerHttp: 2 };

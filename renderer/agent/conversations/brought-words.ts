@@ -29,7 +29,7 @@ export async function noteBroughtWords(
   const again = retryPromptOf(conversation.messages);
   const texts = [textOf(conversation.draft), again ? draftOf(again.tokens) : ''].filter(isNonBlank);
   if (texts.length + waiting.length === 0) return;
-  const onPhone = await writtenOnPhone(backend, projectId, id).catch(() => [{ changedOnPhoneAt: 1 }]);
+  const onPhone = await writtenOnPhone(backend, projectId, [id]).catch(() => [{ changedOnPhoneAt: 1 }]);
   const isOfOthers =
     (await backend.projectHoldsWordsOfOthers({ projectId }).catch(() => true)) ||
     (await leftPhoneOf(backend, onPhone).catch(() => 0)) !== undefined;
@@ -45,14 +45,14 @@ export async function noteBroughtWords(
   texts.forEach(noteBrought);
 }
 
-/** The conversation, if a phone has written in it. */
-async function writtenOnPhone(
+/** Those of the conversations in which a phone has written. */
+export async function writtenOnPhone(
   { projectAgentSessionIndex }: LocalBackend,
   projectId: string,
-  conversationId: string,
+  ids: readonly unknown[],
 ): Promise<readonly JsonObject[]> {
   const { conversations } = objectOf(await projectAgentSessionIndex({ projectId }));
   return listOf(conversations)
     .map(objectOf)
-    .filter(({ id, changedOnPhoneAt }) => id === conversationId && changedOnPhoneAt !== undefined);
+    .filter(({ id, changedOnPhoneAt }) => ids.includes(id) && changedOnPhoneAt !== undefined);
 }
