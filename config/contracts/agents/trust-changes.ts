@@ -366,6 +366,9 @@ const toldOfModels = (changes: unknown): TrustChange[] =>
 const METHODS_IF_LED: Readonly<Record<string, Changes>> = {
   'model.product_configure': ({ recordPatches }) => toldOfModels(recordPatches),
   'configuration.update': ({ resource, changes }) => (resource === 'products' ? toldOfModels(changes) : []),
+  // Each is short, and together they may say something.
+  'custom_node.save': ({ formats, validateOnly }) =>
+    validateOnly === true ? [] : told([['formats', listOf(formats).join(' ')]]),
   // What is off or out of sight tells nobody anything, and comes back with one press.
   'skill.toggle': ({ name, enabled }) => (enabled === false ? switched(name, false) : []),
   'skill.hide': ({ name, hidden }) => switched(name, hidden !== true),

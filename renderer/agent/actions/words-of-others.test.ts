@@ -60,7 +60,7 @@ const inEditor = ownMethod({
 
 /** They write for all projects. */
 const ELSEWHERE: readonly AgentMethod[] = [
-  ...['model.product_configure', 'configuration.update'],
+  ...['model.product_configure', 'configuration.update', 'custom_node.save'],
   ...['skill.toggle', 'skill.hide', 'plugin.toggle'],
 ].map((method) => ({
   declaration: { method, description: '', inputSchema: {} },
@@ -216,7 +216,8 @@ test('what agents read in all projects changes by the word of its user once othe
   };
   const cases: [shown: string | undefined, calls: [method: string, params: JsonObject][]][] = [
     [WORDS, [...ofModel('/label', WORDS), ...ofModel('/loras', [{ label: WORDS }])]],
-    [undefined, ofModel('/order', 3)],
+    [undefined, [...ofModel('/order', 3), ['custom_node.save', { id: 'recipes', enabled: false }]]],
+    ['order-four posters', [['custom_node.save', { id: 'recipes', formats: ['order-four', 'posters'] }]]],
     [
       'letters ✕',
       [
