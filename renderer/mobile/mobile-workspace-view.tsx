@@ -34,6 +34,7 @@ import { useProjectModels } from '../shell/use-project-services.ts';
 import { Icon } from '../ui/controls/icon.tsx';
 import { Spinner } from '../ui/controls/spinner.tsx';
 import { showToast } from '../ui/notices/toasts.ts';
+import { PartBoundary } from '../ui/surfaces/part-boundary.tsx';
 import { OPEN_SETTINGS_EVENT } from '../ui/text/said-text.tsx';
 import { isUnpaired } from './is-unpaired.ts';
 import { MobileCanvasBoard } from './mobile-canvas-board.tsx';
@@ -146,31 +147,33 @@ export function MobileWorkspaceView({ workspace, appearance, onUnpaired }: Mobil
       )}
       <MobileSaveTrouble canvas={canvas} />
       <main className="mobile-main">
-        <div className="mobile-canvas" hidden={page !== 'canvas'}>
-          {isOpen && (
-            <MobileCanvasBoard cards={cards} focusedNodeId={focusedNodeId} onFocus={workspace.focus} />
-          )}
-          {isBusy && <Spinner />}
-          {focused && page === 'canvas' && (
-            <CanvasCardsContext value={cards}>
-              <MobileNodeSheet
-                node={focused}
-                canvas={canvas}
-                drafts={drafts}
-                onClose={() => workspace.focus(null)}
-              />
-            </CanvasCardsContext>
-          )}
-        </div>
-        {page === 'tasks' && <MobileTaskMonitor workspace={workspace} projectId={projectId} />}
-        {page === 'agent' && isOpen && (
-          <div className="mobile-agent">
-            <AgentChatPanel key={`${projectId}:${canvasId}`} threads={agents(projectId, canvasId)} />
+        <PartBoundary shown={`${projectId} ${canvasId} ${page}`}>
+          <div className="mobile-canvas" hidden={page !== 'canvas'}>
+            {isOpen && (
+              <MobileCanvasBoard cards={cards} focusedNodeId={focusedNodeId} onFocus={workspace.focus} />
+            )}
+            {isBusy && <Spinner />}
+            {focused && page === 'canvas' && (
+              <CanvasCardsContext value={cards}>
+                <MobileNodeSheet
+                  node={focused}
+                  canvas={canvas}
+                  drafts={drafts}
+                  onClose={() => workspace.focus(null)}
+                />
+              </CanvasCardsContext>
+            )}
           </div>
-        )}
-        {page === 'settings' && (
-          <MobileSettingsView appearance={appearance} canvas={canvas} onUnpaired={onUnpaired} />
-        )}
+          {page === 'tasks' && <MobileTaskMonitor workspace={workspace} projectId={projectId} />}
+          {page === 'agent' && isOpen && (
+            <div className="mobile-agent">
+              <AgentChatPanel key={`${projectId}:${canvasId}`} threads={agents(projectId, canvasId)} />
+            </div>
+          )}
+          {page === 'settings' && (
+            <MobileSettingsView appearance={appearance} canvas={canvas} onUnpaired={onUnpaired} />
+          )}
+        </PartBoundary>
       </main>
       <nav className="mobile-tabs" aria-label={t('页面')}>
         {PAGES.map(({ page: each, label, icon }) => (

@@ -243,12 +243,14 @@ export function AppShell({ workspace, operations, appearance, files, onCanvasLef
         </Suspense>
       )}
       <ModelFilesDoor />
-      <GlobalSearchDialog
-        open={isSearchOpen}
-        workspace={workspace}
-        operations={operations}
-        onClose={() => setSearchOpen(false)}
-      />
+      <PartBoundary onClose={() => setSearchOpen(false)} shown={isSearchOpen}>
+        <GlobalSearchDialog
+          open={isSearchOpen}
+          workspace={workspace}
+          operations={operations}
+          onClose={() => setSearchOpen(false)}
+        />
+      </PartBoundary>
       <WorkspaceBrowserImport workspace={workspace} />
       <PhonePairing />
       <FeedbackDialog request={feedbackRequest} onClose={() => setFeedbackRequest(null)} />

@@ -10,6 +10,7 @@ import {
 import { isCompact } from '../../canvas-engine/cards/card-size-on-screen.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { thumbnailsOf } from '../../media/thumbnails/page-thumbnails.ts';
+import { Boundary } from '../../ui/surfaces/boundary.ts';
 import type { RenderCard } from '../cards/node-kind-view.ts';
 import { OverviewZoomContext } from '../cards/overview-zoom-context.ts';
 import { CanvasGestureOverlay, EdgeDisconnectButton } from './gesture-overlay.tsx';
@@ -30,6 +31,8 @@ export interface CanvasSurfaceProps extends Omit<EngineProperties, 'thumbnails' 
   /** What floats above the cards. */
   children?: ReactNode;
 }
+
+const NOTHING = () => null;
 
 /** The surface that the engine draws on: background, edges, cards, and what shows while a gesture runs. */
 export function CanvasSurface(props: CanvasSurfaceProps) {
@@ -115,7 +118,11 @@ export function CanvasSurface(props: CanvasSurfaceProps) {
         {engine && <GestureLayer engine={engine} />}
       </div>
       <div ref={setToolbarLayer} className="canvas-toolbar-layer" />
-      {scope && <CanvasSurfaceContext value={scope}>{children}</CanvasSurfaceContext>}
+      {scope && (
+        <Boundary shown={props.selectedNodeIds} instead={NOTHING}>
+          <CanvasSurfaceContext value={scope}>{children}</CanvasSurfaceContext>
+        </Boundary>
+      )}
     </>
   );
 }
