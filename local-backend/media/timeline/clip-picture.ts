@@ -41,6 +41,8 @@ export const frameAt = (seconds: number, fps: number): number => Math.round(seco
 export interface ClipShape extends Pick<ClipPlacement, 'width' | 'height' | 'fitMode'> {
   readonly fps: number;
   readonly colors: FilmColors;
+  /** Tells a photo from what moves. */
+  readonly stands: (item: ClipTimelineItem) => boolean;
   /** Of a layer, which stands on the timeline by itself. */
   readonly span?: FrameSpan;
   /** Of a clip in a sequence: for so many frames it begins with a held picture, while the transition into it lasts. */
@@ -51,30 +53,45 @@ export function clipFilter(
   item: ClipTimelineItem,
   inputIndex: number,
   output: string,
-  { width, height, fitMode, fps, colors, span, preRoll = 0 }: ClipShape,
+  { width, height, fitMode, fps, colors, stands, span, preRoll = 0 }: ClipShape,
 ): string {
-  const speed = Math.max(SLOWEST_PICTURE, finite(item.speed, 1));
-  const length = Math.max(SHORTEST_CLIP, finite(item.duration, SHORTEST_CLIP) * speed);
+  // A film of one frame may be shorter than half a frame here, and yet it is seen.
+  const paced = `fps=${plain(fps)}:eof_action=pass`;
+  const fitting = [...fitted({ width, height }, fitMode), 'setsar=1'];
+  const effects = clipEffectFilters(item.effects, { width, height });
+  const form = span ? 'format=rgba' : 'format=gbrap';
   const filters = [
-    ...(colors.get(assetIdOf(item)) ?? []),
-    `trim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
-    'setpts=PTS-STARTPTS',
-    ...(item.reverse ? ['reverse'] : []),
-    `setpts=PTS/${plain(speed)}`,
-    // A film of one frame may be shorter than half a frame here, and yet it is seen.
-    `fps=${plain(fps)}:eof_action=pass`,
-    ...fitted({ width, height }, fitMode),
-    'setsar=1',
-    ...clipEffectFilters(item.effects, { width, height }),
+    ...(stands(item)
+      ? [...fitting, paced, ...standing(item, [...effects, form], fps)]
+      : [...(colors.get(assetIdOf(item)) ?? []), ...playedPart(item), paced, ...fitting, ...effects]),
     ...layerFilters(item),
     ...(preRoll > 0 ? [`tpad=start_mode=clone:start=${preRoll}`] : []),
     // The sound of a film may go on after its picture.
     ...(span ? ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${span.count}`] : []),
-    span ? 'format=rgba' : 'format=gbrap',
+    form,
     // Now each frame is one step of time.
     ...(span ? [`setpts=PTS+${span.first}`] : []),
   ];
   return `[${inputIndex}:v]${filters.join(',')}[${output}]`;
+}
+
+function playedPart(item: ClipTimelineItem): string[] {
+  const speed = Math.max(SLOWEST_PICTURE, finite(item.speed, 1));
+  const length = Math.max(SHORTEST_CLIP, finite(item.duration, SHORTEST_CLIP) * speed);
+  return [
+    `trim=start=${plain(Math.max(0, finite(item.cropStart)))}:duration=${plain(length)}`,
+    'setpts=PTS-STARTPTS',
+    ...(item.reverse ? ['reverse'] : []),
+    `setpts=PTS/${plain(speed)}`,
+  ];
+}
+
+/** A photo is read, made small and given its look once, not again for each frame. Only grain is never twice the same. */
+function standing(item: ClipTimelineItem, look: readonly string[], fps: number): string[] {
+  const frames = Math.max(1, frameAt(clipLength(item), fps));
+  const held = ['tpad=stop=-1:stop_mode=clone', `trim=end_frame=${frames}`];
+  const isGrainy = activeEffects(item.effects).some(({ type }) => type === 'grain');
+  return isGrainy ? [...held, ...look] : [...look, ...held];
 }
 
 const angleOf = ({ layerTransform }: ClipTimelineItem): number =>

@@ -186,7 +186,7 @@ test('only what is seen or heard becomes an input', () => {
   };
   const plan = planned(tracks, { trackStates });
   assert.deepEqual([plan.sourceCount, plan.captions, plan.width, plan.height], [2, 1, 640, 360]);
-  assert.deepEqual(plan.args.slice(2, 6), ['-loop', '1', '-i', '/projects/film/assets/asset_i.mp4']);
+  assert.deepEqual(plan.args.slice(2, 4), ['-i', '/projects/film/assets/asset_i.mp4']);
   assert.match(graphOf(plan), /\[1:a:0\]\w/);
   assert.ok(graphOf(plan).includes("fontsdir='/opt/O'\\\\\\''Brien/fonts'"), graphOf(plan));
   const sound = testTimeline({ a1: [{ mediaId: 'a', startTime: 1.5, duration: 1, volume: 3 }] });

@@ -48,7 +48,7 @@ export const MOST_USUAL_INPUTS = 16;
 export const BOUNDED_DECODER = ['-threads', '1'];
 /** Hundreds of filters would wait for each other's threads most of the time. */
 export const BOUNDED_FILTERS = ['-filter_complex_threads', '1'];
-const MOVING_PICTURES: ReadonlySet<string> = new Set(['.gif', '.avif', '.png']);
+const MOVING_PICTURES: ReadonlySet<string> = new Set(['.gif', '.avif']);
 const USUAL = { width: 640, height: 360, fps: 24 };
 /** A time that was added up may lie just before its frame. */
 const SAME_FRAME = 1e-6;
@@ -158,7 +158,10 @@ function drawnTimeline(
   const height = evenSide(finite(settings.height) || USUAL.height);
   const tracks = createExportTrackPolicy(state);
   const base = `color=c=black:s=${width}x${height}:r=${plain(fps)},${frames},format=rgb24[base]`;
-  const layers = layeredTracks(shown, state, { width, height, fps, colors: places.colors }, tracks);
+  const stands = (item: ClipTimelineItem) =>
+    item.media?.type === 'image' && !replayOf(pathOfAsset(places.assetPaths, assetIdOf(item)));
+  const frame = { width, height, fps, colors: places.colors, stands };
+  const layers = layeredTracks(shown, state, frame, tracks);
   const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
   const canvas = clipProjectCanvasSize(state, width, height);
   const script = captions.length > 0 && createAss(captions, canvas.width, canvas.height, fonts);
@@ -198,13 +201,12 @@ export function buildAudioPlan(timeline: NormalizedClipTimeline, places: RenderP
   };
 }
 
-/** A picture stands as long as its clip. */
-function loopOf(path: string): string[] {
+/** A picture that moves does so as long as its clip; nothing for one that stands. */
+function replayOf(path: string): string[] | undefined {
   const type = extname(path).toLowerCase();
   // Newer programs can't decode it when it is read once more, and would never come to an end: here its reader goes on by itself.
-  if (type === '.png' && isMovingPng(path)) return ['-f', 'apng', '-ignore_loop', '0'];
-  // One that may move has no loop of its own.
-  return MOVING_PICTURES.has(type) ? ['-stream_loop', '-1'] : ['-loop', '1'];
+  if (type === '.png') return isMovingPng(path) ? ['-f', 'apng', '-ignore_loop', '0'] : undefined;
+  return MOVING_PICTURES.has(type) ? ['-stream_loop', '-1'] : undefined;
 }
 
 /** What a run reads and does. */
@@ -216,8 +218,8 @@ function runOf(
   const isLong = inputs.length > MOST_USUAL_INPUTS;
   const named = inputs.flatMap(({ item }) => {
     const path = pathOfAsset(assetPaths, assetIdOf(item));
-    const still = item.media?.type === 'image' ? loopOf(path) : [];
-    return [...(isLong ? BOUNDED_DECODER : []), ...still, '-i', isLong ? relative(assetFolder, path) : path];
+    const replay = (item.media?.type === 'image' && replayOf(path)) || [];
+    return [...(isLong ? BOUNDED_DECODER : []), ...replay, '-i', isLong ? relative(assetFolder, path) : path];
   });
   const graph = filters.join(';');
   const filtering = isLong

@@ -9,11 +9,11 @@ import {
 } from '../../../config/contracts/plugins/clip-project/clip-timeline.ts';
 import { plain } from '../recipes/filter-text.ts';
 import {
+  type ClipShape,
   clipFilter,
   clipLength,
   clipStart,
   cornerOf,
-  type FilmColors,
   type FrameSpan,
   frameAt,
   SHORTEST_CLIP,
@@ -27,12 +27,7 @@ import {
 } from './export-timeline.ts';
 import { byStart } from './interchange.ts';
 
-export interface OutputFrame {
-  readonly width: number;
-  readonly height: number;
-  readonly fps: number;
-  readonly colors: FilmColors;
-}
+export type OutputFrame = Pick<ClipShape, 'width' | 'height' | 'fps' | 'colors' | 'stands'>;
 
 export interface VideoLayers {
   readonly filters: readonly string[];
