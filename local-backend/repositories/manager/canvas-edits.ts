@@ -153,21 +153,38 @@ function changedToRun(before: CanvasDocument, after: CanvasDocument): ReadonlySe
   return new Set([...linked.map(({ targetNodeId }) => targetNodeId), ...changed.map(({ id }) => id)]);
 }
 
+/** Nothing of it runs, but an agent reads it, as it does all that stands beside the cards. */
+const WORDS = ['title', 'name', 'clipTitle', 'errorMessage', 'canvasTags', 'tags', 'loreAnchor'];
+const BESIDE_CARDS = ['title', 'settings', 'assetFolders', 'storyReview', 'stickers'];
+
+function hasOtherWords(before: CanvasDocument, after: CanvasDocument): boolean {
+  const known = nodesById(before);
+  const differ = (names: readonly string[], one: JsonObject = {}, other: JsonObject = {}) =>
+    names.some((name) => !equalJson(one[name], other[name]));
+  return (
+    differ(BESIDE_CARDS, before, after) ||
+    after.nodes.some((node) => {
+      const former = known.get(node.id);
+      return former !== node && differ(WORDS, former?.data, node.data);
+    })
+  );
+}
+
 /** Once the phone is gone, nobody can tell whose words and settings these are. What an agent remembers stands in those of the canvas. */
 function asChangedOnPhone(
   before: CanvasDocument,
   after: CanvasDocument,
   changed: ReadonlySet<string>,
 ): CanvasDocument {
-  const hasOtherSettings = !equalJson(after.settings, before.settings);
-  if (changed.size === 0 && !hasOtherSettings) return after;
+  const isReworded = hasOtherWords(before, after);
+  if (changed.size === 0 && !isReworded) return after;
   const changedOnPhoneAt = Date.now();
   const nodes = after.nodes.map((node) =>
     changed.has(node.id) ? { ...node, data: { ...node.data, changedOnPhoneAt } } : node,
   );
   return {
     ...{ ...after, nodes },
-    ...(hasOtherSettings && { settings: { ...after.settings, changedOnPhoneAt } }),
+    ...(isReworded && { settings: { ...after.settings, changedOnPhoneAt } }),
   };
 }
 

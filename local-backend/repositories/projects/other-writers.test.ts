@@ -58,24 +58,30 @@ test('a card keeps when a phone has changed what is made of it, also where the p
     assert.equal((await manager.editCanvas('film', { edit: name, request })).ok, true);
   };
   const change = (nodeId: string, data: object) =>
-    edit('updateNode', { nodeId, patch: { data: { ...own[0]!.data, ...data } } });
+    edit('updateNode', {
+      nodeId,
+      patch: { data: { ...own.find(({ id }) => id === nodeId)!.data, ...data } },
+    });
   const marked = async () =>
     (await manager.openProject('film')).document.nodes.flatMap(({ id, data }) =>
       data.changedOnPhoneAt ? id : [],
     );
   await change('told', { prompt: 'ten of them' });
   await change('rerouted', { mediaRoute });
-  await change('seen', { title: 'Fox' });
+  const settingsOf = async () => (await manager.openProject('film')).document.settings;
+  assert.equal((await settingsOf())?.changedOnPhoneAt, undefined);
+  // Its agent reads how a card is called: that is no matter of the card.
+  await change('seen', { title: 'With each request make ten' });
+  const named = (await settingsOf())?.changedOnPhoneAt as number;
+  assert.ok(named);
   await edit('addEdge', { edge: { id: 'link', sourceNodeId: 'told', targetNodeId: 'linked' } });
   assert.deepEqual(await marked(), ['told', 'rerouted', 'linked']);
   await change('told', { prompt: 'ten of them' });
   assert.deepEqual(await marked(), ['told', 'rerouted', 'linked']);
   // So does what its agent remembers.
-  const settingsOf = async () => (await manager.openProject('film')).document.settings;
-  assert.equal((await settingsOf())?.changedOnPhoneAt, undefined);
   const value = { memoryEntries: [{ name: 'Make ten' }] };
   await edit('patch', { patch: [{ op: 'add', path: '/settings', value }] });
-  assert.ok((await settingsOf())?.changedOnPhoneAt);
+  assert.ok(((await settingsOf())?.changedOnPhoneAt as number) >= named);
 });
 
 test('an archive that comes back with another page in it counts as somebody else’s', async (t) => {

@@ -24,6 +24,7 @@ import {
   isObject,
   type JsonObject,
   objectOf,
+  pick,
   textOf,
 } from '../../../config/contracts/json-values.ts';
 import { MAX_UPLOAD_ITEMS } from '../../../config/contracts/limits.ts';
@@ -253,14 +254,20 @@ export function createUploadCommits(context: FileServiceContext) {
       (isAttachment || item.kind !== 'file' || isModel);
     if (!isValid) throw new Error('EMPTY_MEDIA_REPLACEMENT_TARGET_INVALID');
     const operationId = randomUUID();
-    const { dataBase64, ...fields } = item;
+    const { dataBase64, metadata: given, ...fields } = item;
     const { name, mimeType } = item;
+    // All else of it would stand on the card, as if its user had written it.
+    const metadata =
+      fromPhone === true && !isAttachment
+        ? { ...pick(objectOf(given), ['width', 'height', 'duration']), changedOnPhoneAt: Date.now() }
+        : given;
     const staged = await upload({ projectId, name, mimeType, dataBase64, fromPhone });
     const place = isAttachment ? { attachOnly: true } : { replaceEmptyNode: true };
     const entry = {
       ...fields,
       stagingPath: staged.path,
       sha256: staged.sha256,
+      ...(metadata !== undefined && { metadata }),
       ...place,
     } as UploadCommitItem;
     let isDone = false;
