@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { test } from 'node:test';
+import { TOOL_SETTINGS_KEPT } from '../../../config/contracts/audit-actions.ts';
 import { savedWrite } from '../database/saved-write.ts';
 import { addCanvas, canvas, openAgain, openTestProject, textNode } from '../database/test-project.ts';
 import {
@@ -79,6 +80,24 @@ test('what is learned beside the work is no step, and stays through all of them'
     const { document } = readSnapshot(store)!;
     assert.deepEqual([document.title, document.settings?.memoryEntries], [title, memoryEntries]);
   }
+});
+
+test('who takes back all that can be and does it again has his latest work, whatever came in meanwhile', (t) => {
+  const store = openTestProject(t, canvas(textNode('a')));
+  const patched = (field: string, value: string, action?: string) => {
+    const patch = [{ op: 'add' as const, path: `/nodes/0/data/${field}`, value }];
+    const { revision: expectedRevision } = readSnapshot(store)!;
+    assert.ok(canonicalPatch(store, { expectedRevision, patch, action }).ok);
+  };
+  const step = (action: 'undo' | 'redo') =>
+    canvasHistoryStep(store, { expectedRevision: readSnapshot(store)!.revision, action });
+  for (let count = 1; count <= 95; count += 1) patched('title', `draft ${count}`);
+  while (canvasHistoryState(store).canUndo) {
+    assert.ok(step('undo').ok);
+    patched('note', readSnapshot(store)!.document.nodes[0]!.data.title as string, TOOL_SETTINGS_KEPT);
+  }
+  while (canvasHistoryState(store).canRedo) assert.ok(step('redo').ok);
+  assert.equal(readSnapshot(store)!.document.nodes[0]!.data.title, 'draft 95');
 });
 
 test('a text whose change was taken back is the one that its document opens with', (t) => {

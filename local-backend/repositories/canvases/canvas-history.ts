@@ -199,13 +199,21 @@ const firstOfEach = (entries: readonly StoredHistoryEntry[]): FileContentVersion
  * Steps of an agent or a phone, and those that brought something in, become one where they follow each other, before they push out older
  * ones: whoever has the phone could delete a card for good by a hundred more edits.
  */
-function withRoom(store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] {
+function withRoom(
+  store: ProjectStore,
+  steps: StoredHistoryEntry[],
+  isJoinable: (entry?: StoredHistoryEntry) => boolean = mayJoin,
+): StoredHistoryEntry[] {
   if (steps.length <= MAX_STEPS) return steps;
   const stepBefore = (at: number) => (at > 1 && isArrival(steps[at - 1]!) ? at - 2 : at - 1);
-  const at = steps.findIndex((entry, index) => mayJoin(entry) && mayJoin(steps[stepBefore(index)]));
+  const at = steps.findIndex((entry, index) => isJoinable(entry) && isJoinable(steps[stepBefore(index)]));
   const joined = at > 0 ? withJoined(store, steps, stepBefore(at), at) : undefined;
-  return joined ? withRoom(store, joined) : steps.slice(-MAX_STEPS);
+  return joined ? withRoom(store, joined, isJoinable) : steps.slice(-MAX_STEPS);
 }
+
+/** The first of these leads to the latest work: whoever does everything again has to come there, if by fewer steps. */
+const withRoomAhead = (store: ProjectStore, steps: StoredHistoryEntry[]): StoredHistoryEntry[] =>
+  withRoom(store, steps, (entry) => entry !== undefined && isStep(entry));
 
 /** Who takes the joined one back gets each file as it was before the first. */
 function withJoined(
@@ -219,9 +227,13 @@ function withJoined(
   const [before, rest] = [steps.slice(0, from), steps.slice(at + 1)];
   // An agent takes back by itself only what is all its own.
   const whose: StepOf = [first, second].every(isOfAgent) ? 'byAgent' : 'brought';
-  const marks = { [whose]: true, ...(files.length > 0 && { fileContentVersions: files }) };
+  const marks = {
+    ...([first, second].every(mayJoin) && { [whose]: true }),
+    ...([first, second].some(isTakenBack) && { takenBack: true as const }),
+    ...(files.length > 0 && { fileContentVersions: files }),
+  };
   if (at - from === 1) {
-    const { byAgent: _, byPhone: __, ...step } = first as StoredStep;
+    const { byAgent: _, byPhone: __, brought: ___, ...step } = first as StoredStep;
     return [...before, { ...step, ...marks }, ...rest];
   }
   try {
@@ -294,8 +306,11 @@ export function noteArrival(store: ProjectStore, before: CanvasDocument): void {
   if ([past, future].every(isReadyForArrival)) return;
   const entry = asArrival(storedEntry(store, before));
   const noted = (entries: StoredHistoryEntry[]) =>
-    isReadyForArrival(entries) ? entries : withRoom(store, [...entries, entry]);
-  writeCanvasHistory(store, { past: noted(past), future: noted(future) });
+    isReadyForArrival(entries) ? entries : [...entries, entry];
+  writeCanvasHistory(store, {
+    past: withRoom(store, noted(past)),
+    future: withRoomAhead(store, noted(future)),
+  });
 }
 
 /** A step as it is to be stored, once its document has changed. */
@@ -402,7 +417,7 @@ export function canvasHistoryStep(
     writeCanvasHistory(store, {
       ...history,
       [source]: rest,
-      [opposite]: [...history[opposite], replaced].slice(-MAX_STEPS),
+      [opposite]: (action === 'undo' ? withRoomAhead : withRoom)(store, [...history[opposite], replaced]),
     });
     syncReadModels(store, document, now);
     const { db } = store.image;
