@@ -150,21 +150,24 @@ export function isMotionRenderSettled(claim: ActionClaim): boolean {
     result.placedOnCanvas === true &&
     result.backend === 'motion-script-render' &&
     // A drawing that was added for it had no name before.
-    sourceNodeId === (params.sourceNodeId ?? sourceNodeId) &&
-    placementOf(row, assetId, nodeId) !== undefined;
-  if (!isOwn) return false;
+    sourceNodeId === (params.sourceNodeId ?? sourceNodeId);
+  const placement = isOwn && placementOf(row, assetId, nodeId);
+  if (!placement) return false;
   const { document } = requireSnapshot(viewOf(store, action)).stored;
   const video = getAsset(store, String(assetId));
   const project = getAsset(store, String(motionProjectAssetId));
   const provenance = objectOf(video?.provenance);
+  const isFirst =
+    provenance.agentActionId === action.actionId &&
+    provenance.sourceNodeId === sourceNodeId &&
+    provenance.motionProjectAssetId === motionProjectAssetId;
   return (
     isDerived(document, sourceNodeId, nodeId) &&
     video?.kind === 'video' &&
     isLive(video) &&
     provenance.source === 'motion-script-render' &&
-    provenance.agentActionId === action.actionId &&
-    provenance.sourceNodeId === sourceNodeId &&
-    provenance.motionProjectAssetId === motionProjectAssetId &&
+    // The same film is stored once, and says who made it first.
+    (isFirst || placement.reused === true) &&
     project?.kind === 'file' &&
     isLive(project)
   );

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { JsonObject } from '../../../../config/contracts/json-values.ts';
 import { readAssetRow } from '../../assets/asset-rows.ts';
-import { openTestProject } from '../../database/test-project.ts';
+import { canvas, openTestProject, textNode } from '../../database/test-project.ts';
 import { importAssets } from '../../imports/asset-import.ts';
 import { revisionOf, sentOut } from './test-action.ts';
 
@@ -61,4 +61,35 @@ test('a film that a model has made is believed as long as its very bytes are the
   const changed = filmed();
   writeFileSync(changed.artifactPath, `FILM ${made}`);
   assert.throws(() => changed.settle(), refusal, 'changed since, to the same size');
+});
+
+test('a script that is filmed again comes to the same film, and is believed as well', (t) => {
+  const store = openTestProject(t, canvas(textNode('first'), textNode('again')));
+  const [sourcePath, scriptPath] = ['words.mp4', 'words.zip'].map((name) => join(store.projectsRoot, name));
+  const imported = (item: object) => {
+    const answer = importAssets(store, { items: [item as never], expectedRevision: revisionOf(store) });
+    assert.ok(answer.ok);
+    return answer;
+  };
+  for (const sourceNodeId of ['first', 'again']) {
+    const action = sentOut(store, { method: 'video.render_motion', params: { sourceNodeId } });
+    writeFileSync(scriptPath!, `script of ${sourceNodeId}`);
+    const motionProjectAssetId = `asset:script-${sourceNodeId}`;
+    const script = { kind: 'file', nodeId: `script-${sourceNodeId}`, sourcePath: scriptPath };
+    imported({ ...script, assetId: motionProjectAssetId });
+    writeFileSync(sourcePath!, 'film');
+    const nodeId = `film-${sourceNodeId}`;
+    const made = { agentActionId: action.actionId, sourceNodeId, motionProjectAssetId };
+    const provenance = { source: 'motion-script-render', ...made };
+    const film = { kind: 'video', assetId: `asset:${nodeId}`, metadata: { provenance } };
+    const answer = imported({ ...film, nodeId, sourceNodeId, sourcePath });
+    const { ledgerId, revision: canonicalRevision, placements } = answer;
+    const [historyRef, assetId] = [`project-ledger:${ledgerId}`, placements[0]!.assetId];
+    assert.equal(assetId, 'asset:film-first');
+    const place = { projectId: 'film', sourceNodeId, motionProjectAssetId, assetId, nodeId };
+    const done = { status: 'succeeded', placedOnCanvas: true, backend: 'motion-script-render' };
+    const result = { ...done, ...place, ledgerId, canonicalRevision, historyRef };
+    const surface = { surfaceHistoryRef: historyRef, surfaceCanonicalRevision: canonicalRevision };
+    assert.ok(action.complete({ result, ...surface }).ok, sourceNodeId);
+  }
 });
