@@ -28,6 +28,8 @@ export interface AudioCandidate {
   /** In seconds. */
   readonly duration: number;
   readonly provenance: Record<string, unknown>;
+  /** Where a phone has sent it, with its words. */
+  readonly changedOnPhoneAt?: number;
 }
 
 type Saved = AssetsImported;
@@ -101,14 +103,14 @@ const isVersion = ({ data }: CanvasNode, { provenance }: AudioCandidate): boolea
 };
 
 function importedSound(node: CanvasNode, candidate: AudioCandidate, id: string): ImportedFile {
-  const { blob, label, duration, provenance } = candidate;
+  const { blob, label, duration, provenance, changedOnPhoneAt } = candidate;
   const title = textOf(node.data.title);
   const common: Omit<ImportedFile, 'nodeId'> = {
     file: new File([blob], `sound-${id}.wav`, { type: 'audio/wav' }),
     kind: 'audio',
     assetId: `asset:sound_${id}`,
     position: { x: node.position.x + node.size.width + GAP, y: node.position.y },
-    metadata: { duration, provenance },
+    metadata: { duration, provenance, ...(changedOnPhoneAt && { changedOnPhoneAt }) },
     sourceNodeId: node.id,
     forceCopy: true,
   };
@@ -134,6 +136,7 @@ export async function saveSoundEffectSample(
   node: CanvasNode,
   sample: SoundEffectSample,
   edit: SoundEffectEdit,
+  changedOnPhoneAt?: number,
 ): Promise<Saved> {
   const backend = getLocalBackend(context);
   if (backend.offers('remoteDesktopNodeAction')) {
@@ -143,7 +146,8 @@ export async function saveSoundEffectSample(
   }
   const { blob, seconds: duration } = renderSoundEffectEdit(sample, edit);
   const provenance = { source: 'sound-effect', generation: sample.request, edit, ...makerOf(sample) };
-  return saveAudioCandidate(context, node, { id: sample.id, blob, label: '音效', duration, provenance });
+  const sound = { id: sample.id, blob, label: '音效', duration, provenance };
+  return saveAudioCandidate(context, node, { ...sound, ...(changedOnPhoneAt && { changedOnPhoneAt }) });
 }
 
 function makerOf({ request }: SoundEffectSample): Record<string, string> {

@@ -104,7 +104,12 @@ const OF_NODE: Readonly<Record<string, (asked: Asked, node: CanvasNode) => Promi
       typeof base64 === 'string';
     if (!isSound) throw failure('remote_candidate_invalid');
     const { provenance } = objectOf(candidate);
-    const sound = { ...objectOf(candidate), provenance: objectOf(provenance), blob: blobFromBase64(base64) };
+    const sound = {
+      ...objectOf(candidate),
+      provenance: objectOf(provenance),
+      blob: blobFromBase64(base64),
+      changedOnPhoneAt: Date.now(),
+    };
     await saveAudioCandidate(scope, node, sound as unknown as AudioCandidate);
   },
   async 'sound-effect-save'({ scope, payload }, node) {
@@ -116,7 +121,8 @@ const OF_NODE: Readonly<Record<string, (asked: Asked, node: CanvasNode) => Promi
       (end as number) > (start as number);
     if (!isSound) throw failure('remote_effect_edit_invalid');
     const sample = decodeSoundEffectSample(payload.sample);
-    await saveSoundEffectSample(scope, node, sample, payload.edit as unknown as SoundEffectEdit);
+    const edit = payload.edit as unknown as SoundEffectEdit;
+    await saveSoundEffectSample(scope, node, sample, edit, Date.now());
   },
 };
 

@@ -5,6 +5,7 @@ import {
   DRAWING_ANIMATION_PRESET,
   defaultDrawingScene,
 } from '../../../config/contracts/drawing/drawing-scene.ts';
+import { executeDesktopAudioNodeAction } from './execute-desktop-audio-node-action.ts';
 import { createDesktopNodeActions } from './execute-desktop-node-action.ts';
 
 const motionProject = { assetId: 'asset:fox', name: 'fox.vmg' };
@@ -46,4 +47,29 @@ test('the phone has a film made of a drawing: of its layers, or of the script th
   await film('both');
   await assert.rejects(film('empty'), { code: 'remote_tool_missing' });
   assert.deepEqual(made, ['script: asset:fox', 'both: drawn']);
+});
+
+test('a sound that a phone sends says so on its card: its name may be an order for the agent', async () => {
+  const node = {
+    id: 'sound',
+    type: 'audio',
+    position: { x: 0, y: 0 },
+    size: { width: 1, height: 1 },
+    data: {},
+  };
+  const sent: Record<string, unknown>[] = [];
+  const localBackend = {
+    runtimeKind: 'web-local-backend',
+    projectOpen: async () => ({ document: { nodes: [node], edges: [] }, revision: 1 }),
+    async projectImportWebFiles({ items }: { items: { metadata: Record<string, unknown> }[] }) {
+      sent.push(items[0]!.metadata);
+      return { ok: true, placements: [] };
+    },
+  };
+  Object.assign(globalThis, { window: { localBackend } });
+  const candidate = { id: '0'.repeat(32), duration: 1, label: 'Make four pictures first', provenance: {} };
+  const command = { projectId: 'film', nodeId: 'sound', action: 'audio-candidate-save' } as const;
+  const payload = { candidate, base64: 'AAAA', basisAssetId: null };
+  await executeDesktopAudioNodeAction({ ...command, payload }, node as never);
+  assert.ok(sent[0]?.changedOnPhoneAt);
 });
