@@ -76,6 +76,9 @@ export function upsertAgentConversation(
   const expectedRevision = baseBodyHash === undefined ? given : (given ?? current.revision);
   if (expectedRevision !== current.revision) return revisionConflict(store, current);
   const row = rowOf(store, id);
+  // It would be shown with a canvas that nobody can open.
+  const isMoved = row && canvasOf(JSON.parse(row.conversation_json)) !== canvasOf(conversation);
+  if (fromPhone && isMoved) throw new Error('agent_conversation_invalid');
   const stored = row && store.payloadFiles.conversationBodyHash(row.conversation_json);
   if (stored !== undefined && baseBodyHash !== undefined && baseBodyHash !== stored) {
     return { ok: false, error: 'conversation_body_conflict' };
@@ -98,6 +101,8 @@ export function upsertAgentConversation(
   });
   return answer.ok ? { ...answer, bodyHash } : answer;
 }
+
+const canvasOf = ({ canvasId, projectId }: JsonObject) => canvasId ?? projectId;
 
 /** Answers how it is stored. */
 function putConversation(

@@ -89,6 +89,11 @@ test('what a phone takes out of a conversation stays beside it, put away', (t) =
   assert.deepEqual([kept?.status, more], ['closed', []]);
   const { messages } = getAgentConversation(store, kept!.id) as { messages: unknown[] };
   assert.deepEqual(messages[0], said);
+
+  const conversation = chat({ messages: [said], canvasId: 'nowhere' }) as never;
+  const moving = () =>
+    upsertAgentConversation(store, { conversation, expectedRevision: now(store), fromPhone: true });
+  assert.throws(moving, { message: 'agent_conversation_invalid' }, 'nobody could open it there');
 });
 
 test('the list of conversations tells in which of them a phone has written, also only into the field', (t) => {
