@@ -17,3 +17,8 @@ test('the end of a file name is kept whole, so that takes of one scene can be to
     assert.deepEqual(nameParts(name), { begin: name.slice(0, -end.length), end });
   }
 });
+
+test('a word is kept whole where the name has room for it without its ending', () => {
+  assert.deepEqual(nameParts('Photo Croissant.jpg'), { begin: 'Photo ', end: 'Croissant' });
+  assert.deepEqual(nameParts('Croissant.jpg'), { begin: 'Croissant', end: '.jpg' });
+});
