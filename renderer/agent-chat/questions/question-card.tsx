@@ -11,6 +11,7 @@ import type { UserQuestions } from '../../agent/controller/user-questions.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Button } from '../../ui/controls/button.tsx';
 import { useRestoreFocus } from '../../ui/surfaces/focus.ts';
+import { entersText } from '../../ui/surfaces/surface-stack.ts';
 import { SentMedia } from '../parts/sent-media.tsx';
 import './question-card.css';
 import { QuestionIcon, QuestionSelectionCheck, QuestionWaitingFlow } from './question-pieces.tsx';
@@ -144,13 +145,18 @@ function Question({ question, chosen, onChange }: QuestionProps) {
         </label>
       ))}
       {(allowOther || options.length === 0) && (
-        <input
-          type="text"
-          className="ui-input"
+        <textarea
+          className="ui-input ui-textarea"
+          rows={1}
           aria-label={t('其他回答')}
           placeholder={t(options.length > 0 ? '其他回答' : '输入回复…')}
           value={other}
           onChange={({ target }) => write(target.value)}
+          onKeyDown={(event) => {
+            if (event.shiftKey || !entersText(event)) return;
+            event.preventDefault();
+            event.currentTarget.form?.requestSubmit();
+          }}
         />
       )}
     </fieldset>

@@ -11,6 +11,11 @@ const OUTLINES = [
   ['core', 14],
 ] as const;
 const LENGTH = 100;
+/** Two lights run around, each fading towards its ends: a shorter line lies in the middle of the longer one. */
+const dashesOf = (drawn: number): string => {
+  const before = (OUTLINES[0][1] - drawn) / 2;
+  return `0 ${before} ${drawn} ${LENGTH / 2 - drawn - before}`;
+};
 
 export const QuestionIcon = ({ actionId }: { actionId?: string }) => (
   <span className="chat-question-icon" data-action-ui-id={actionId}>
@@ -34,14 +39,7 @@ export const QuestionSelectionCheck = ({ selected }: { selected: boolean }) => (
 export const QuestionWaitingFlow = () => (
   <svg className="chat-question-flow" data-action-ui-id="chat-question-waiting-flow" aria-hidden="true">
     {OUTLINES.map(([name, drawn]) => (
-      <rect
-        key={name}
-        data-outline={name}
-        width="100%"
-        height="100%"
-        pathLength={LENGTH}
-        strokeDasharray={`${drawn} ${LENGTH / 2 - drawn}`}
-      />
+      <rect key={name} data-outline={name} pathLength={LENGTH} strokeDasharray={dashesOf(drawn)} />
     ))}
   </svg>
 );
