@@ -138,6 +138,8 @@ test('steps back push no version of a text out of its document', (t) => {
   const { versions } = listTextDocumentVersions(store, text);
   const kept = versions.map(({ version }) => readTextDocumentVersion(store, { ...text, version })!.text);
   assert.deepEqual(kept.slice(0, 4), ['another way', '5 words', '50 words', '49 words']);
+  const numbers = versions.slice(0, 4).map(({ version }) => version);
+  assert.deepEqual(numbers, [52, 51, 50, 49], 'none is missing');
 });
 
 test('a step back to a canvas whose file was damaged meanwhile brings that canvas back for good', (t) => {

@@ -119,13 +119,21 @@ export function writeTextDocument(
  * they count as its own.
  */
 export function writeSteppedText(db: ProjectDatabase, input: TextDocumentWrite): void {
+  const documentId = requireId(input.documentId, 'text_document_id_invalid');
   const passed = db.get<{ version: number }>(
     `SELECT version FROM text_documents JOIN text_document_versions USING (document_id)
      WHERE document_id = ? AND version = current_version AND origin = 'restore' AND restored_from_version IS NULL
        AND NOT pinned AND title = '' AND note = ''`,
-    requireId(input.documentId, 'text_document_id_invalid'),
+    documentId,
   );
-  if (passed) removeTextDocumentVersion(db, input.documentId, passed.version);
+  if (passed) {
+    removeTextDocumentVersion(db, documentId, passed.version);
+    // Its number goes to the new one: people would look for those that are missing in between.
+    db.run(
+      'UPDATE text_documents SET current_version = current_version - 1 WHERE document_id = ?',
+      documentId,
+    );
+  }
   writeTextDocument(db, { origin: 'restore', ...input });
 }
 
