@@ -16,6 +16,7 @@ test('names that Fabrio gives are translated, and those that people give are not
     ['图片处理-foreground.png', 'image', '<主体>'],
     ['图片处理-outpaint-composite.png-flip.png', 'image', '<图片处理>-flip.png'],
     ['fox.mp4-无字幕轨.mp4-语音字幕.mp4', 'video', 'fox.mp4-<无字幕轨>.mp4-<语音字幕>.mp4'],
+    ['可颂-加字.png', 'image', '可颂-<加字>.png'],
     ['fox.mp4 尾帧', 'image', 'fox.mp4 <尾帧>'],
     ['成片.mp4', 'video', '<成片>.mp4'],
     ['成片 (English).mp4', 'video', '<成片> (English).mp4'],

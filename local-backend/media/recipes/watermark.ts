@@ -6,6 +6,8 @@ import { filteredPicture, h264Plan } from './h264-video.ts';
 import { picturePlan } from './picture.ts';
 import { buildWatermarkAss, watermarkSize } from './watermark-script.ts';
 
+/** Who writes a title on his photo calls that no watermark. */
+const NAMED = { named: '加字' };
 /** Pictures that can't be transparent. */
 const OPAQUE = /\.(?:jpe?g|bmp)$/i;
 
@@ -15,12 +17,12 @@ export async function planImageWatermark(run: ActionRun): Promise<MediaTransform
   const picture = OPAQUE.test(source.file)
     ? ['-vf', `format=rgb24,${text}`]
     : ['-filter_complex', overTransparency(text, source)];
-  return [picturePlan(run, picture, 'watermark')];
+  return [{ ...picturePlan(run, picture, 'watermark'), ...NAMED }];
 }
 
 export async function planVideoWatermark(run: ActionRun): Promise<MediaTransformPlan[]> {
   const filter = await watermarkFilter(run, 'video');
-  return [h264Plan(run, filteredPicture(run.source, filter), 'watermark')];
+  return [{ ...h264Plan(run, filteredPicture(run.source, filter), 'watermark'), ...NAMED }];
 }
 
 /**

@@ -32,8 +32,8 @@ export function anchorOf(position: unknown, index: number): Point {
 /** An asset may be called like its file. */
 const MEDIA_ENDING = /\.(?:mp4|m4v|mov|webm|mkv|avi|png|jpe?g|webp|avif|bmp|gif|wav|mp3|m4a|ogg|flac)$/i;
 
-export const labelOf = (base: string, { suffix, extension }: PlannedOutput): string =>
-  `${base.replace(MEDIA_ENDING, '')}-${suffix}${extension}`;
+export const labelOf = (base: string, { suffix, named = suffix, extension }: PlannedOutput): string =>
+  `${base.replace(MEDIA_ENDING, '')}-${named}${extension}`;
 
 /** What players and cards need to know of what plays. */
 export async function playingTime(

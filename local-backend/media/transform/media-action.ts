@@ -210,8 +210,10 @@ export interface PlannedOutput {
   readonly extension: string;
   /** From `place`. */
   readonly output: string;
-  /** The part that this result has among those of the action; it ends the label. */
+  /** The part that this result has among those of the action. */
   readonly suffix: string;
+  /** How the label ends, where it isn't the suffix. */
+  readonly named?: string;
   readonly provenance?: JsonObject;
   readonly metadata?: JsonObject;
   /** The picture must come out with exactly this size, or the action fails with the code. */

@@ -4,6 +4,7 @@ export const NODES_ENGLISH: Readonly<Record<string, string>> = {
   语音字幕: 'subtitled',
   可编辑字幕: 'subtitles',
   无字幕轨: 'without subtitles',
+  加字: 'with text',
   自动字幕修复: 'subtitles removed',
   模型局部修补: 'repaired by model',
   区域插值修补: 'repaired',
