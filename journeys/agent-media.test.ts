@@ -139,7 +139,7 @@ test('a picture is made on a new card and edited; a film is confirmed first, and
   await asked('gen4.5');
   assert.equal(orders(), 1);
   // What is still to be changed is changed there: that is a yes, too.
-  await page.locator(`${QUESTION} textarea`).fill('the boat sails\nhome');
+  await page.locator(`${QUESTION} .question-settings textarea`).fill('the boat sails\nhome');
   await page.locator(`${QUESTION} .param-chip ::-p-text(时长)`).click();
   await takeShot(page, 'agent-film');
   await page.locator('.param-option ::-p-text(5s)').click();
