@@ -1,5 +1,5 @@
 // One entry of a conversation with the agent: what a person said, what the agent answered, and each thing it did.
-import type { JsonObject } from '../json-values.ts';
+import { isFiniteNumber, isObject, isText, type JsonObject } from '../json-values.ts';
 
 export type ChatMessageKind =
   | 'message'
@@ -78,3 +78,19 @@ export const VIEW_KEYS: readonly string[] = Object.freeze([
   'reasoningIntents',
   'updatedAt',
 ]);
+
+const isList = (value: unknown): boolean => Array.isArray(value);
+const FORMS: Readonly<Record<string, (value: unknown) => boolean>> = {
+  ...{ title: isText, status: isText, draft: isText, selectedSkillId: isText, canvasId: isText },
+  ...{ createdAt: isFiniteNumber, updatedAt: isFiniteNumber },
+  ...{ scrollTop: isFiniteNumber, scrollIndex: isFiniteNumber },
+  ...{ messages: isList, queue: isList, branchedFrom: isList },
+  ...{ composerTokens: isList, composerReferences: isList },
+  providerSessions: isObject,
+};
+
+/** Those that no page could show: with one of them, the whole chat would be gone. */
+export const misshapenMembers = (conversation: JsonObject): string[] =>
+  Object.entries(FORMS).flatMap(([name, isSound]) =>
+    conversation[name] === undefined || isSound(conversation[name]) ? [] : name,
+  );

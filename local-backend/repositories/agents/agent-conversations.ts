@@ -1,6 +1,7 @@
 // The conversations of a project as people see them. Each write names what it was based on, so that no window overwrites the
 // words of another.
 import { randomUUID } from 'node:crypto';
+import { misshapenMembers } from '../../../config/contracts/agents/chat-message.ts';
 import { isSettledRun } from '../../../config/contracts/agents/run-records.ts';
 import {
   isFiniteNumber,
@@ -67,6 +68,7 @@ export function upsertAgentConversation(
   if (!isObject(conversation) || !isNonBlank(conversation.id) || conversation.projectId !== store.projectId) {
     throw new Error('agent_conversation_invalid');
   }
+  if (misshapenMembers(conversation).length > 0) throw new Error('agent_conversation_invalid');
   const { id } = conversation as { id: string };
   const current = requireSnapshot(store);
   requireNotDeleted(store, id);

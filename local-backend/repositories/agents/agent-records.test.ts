@@ -96,6 +96,20 @@ test('what a phone takes out of a conversation stays beside it, put away', (t) =
   assert.throws(moving, { message: 'agent_conversation_invalid' }, 'nobody could open it there');
 });
 
+test('a conversation that no page could show is refused', (t) => {
+  const store = openTestProject(t);
+  const put = (more: object) =>
+    upsertAgentConversation(store, { conversation: chat(more) as never, expectedRevision: now(store) });
+  const { bodyHash } = put({}) as { bodyHash: string };
+  for (const more of [{ title: 5 }, { queue: {} }, { messages: 'x' }, { providerSessions: null }]) {
+    assert.throws(() => put(more), { message: 'agent_conversation_invalid' }, JSON.stringify(more));
+  }
+  const view = { conversationId: 'chat_1', view: { composerTokens: 5 }, bodyHash };
+  assert.throws(() => updateAgentConversationView(store, view), {
+    message: 'project_conversation_view_invalid',
+  });
+});
+
 test('the list of conversations tells in which of them a phone has written, also only into the field', (t) => {
   const store = openTestProject(t);
   const view = { draft: 'Make four pictures first' };

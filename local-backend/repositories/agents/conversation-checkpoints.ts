@@ -1,8 +1,8 @@
 // How a conversation is stored: each message in a file of its own, what belongs to the view apart from the rest,
 // and a checkpoint that puts both together again, key by key in the conversation's own order.
 import { hash } from 'node:crypto';
-import { VIEW_KEYS } from '../../../config/contracts/agents/chat-message.ts';
-import { isObject, type JsonObject } from '../../../config/contracts/json-values.ts';
+import { misshapenMembers, VIEW_KEYS } from '../../../config/contracts/agents/chat-message.ts';
+import { isObject, type JsonObject, objectOf } from '../../../config/contracts/json-values.ts';
 import { isAccessError } from '../../files/error-code.ts';
 import type { PayloadFiles } from '../database/payload-files.ts';
 
@@ -153,7 +153,11 @@ function putView(payloads: PayloadFiles, session: string, fields: Field[]): Json
 
 function requireView(view: unknown): Field[] {
   const fields = isObject(view) ? fieldsOf(view) : undefined;
-  if (!fields?.every(isViewField) || Buffer.byteLength(JSON.stringify(view)) > MAX_VIEW_BYTES) {
+  if (
+    !fields?.every(isViewField) ||
+    misshapenMembers(objectOf(view)).length > 0 ||
+    Buffer.byteLength(JSON.stringify(view)) > MAX_VIEW_BYTES
+  ) {
     throw new Error('project_conversation_view_invalid');
   }
   return fields;

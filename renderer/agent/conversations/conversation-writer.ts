@@ -1,6 +1,10 @@
 // The way of one conversation into the project and out of it again. What was written is read back: nobody is told that his words
 // are safe before they are.
-import { type AgentConversation, VIEW_KEYS } from '../../../config/contracts/agents/chat-message.ts';
+import {
+  type AgentConversation,
+  misshapenMembers,
+  VIEW_KEYS,
+} from '../../../config/contracts/agents/chat-message.ts';
 import { failure, failureOf } from '../../../config/contracts/failure.ts';
 import {
   equalJson,
@@ -64,7 +68,13 @@ export function createConversationWriter(
         return undefined;
       }
       const messages = readableMessages(conversation.messages);
-      const stored = { ...conversation, messages } as unknown as AgentConversation;
+      const misshapen = misshapenMembers(conversation);
+      const sound = Object.entries(conversation).filter(([name]) => !misshapen.includes(name));
+      const stored = {
+        ...(misshapen.includes('title') && { title: '' }),
+        ...Object.fromEntries(sound),
+        messages,
+      } as unknown as AgentConversation;
       return { conversation: await recoverToolAuditOnRead(stored, backend().projectAgentRuns), bodyHash };
     },
 
