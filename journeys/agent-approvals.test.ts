@@ -235,13 +235,17 @@ test('the press that brings the window back answers no question that came meanwh
   endpoint.play(deletion('two', 'away'));
   await say('Delete card two');
   const other = await openAnotherWindow(page);
+  // Once it is drawn it takes the keyboard, and no sooner.
+  await other.waitForSelector('.canvas-view');
   await other.bringToFront();
+  await page.waitForFunction(() => !document.hasFocus());
   const button = (await (await page.waitForSelector(PRESSABLE))!.boundingBox())!;
   await page.bringToFront();
   await page.mouse.click(button.x + button.width / 2, button.y + button.height / 2);
   await press('chat.approval-deny');
   await until(async () => (await actionOf('away')).status === 'cancelled', 'the end of the question');
   assert.ok(await has('two'));
+  await other.close();
 });
 
 test('a link that would carry something of the project away is read before it is opened', async () => {
