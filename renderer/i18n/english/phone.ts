@@ -22,8 +22,8 @@ export const PHONE_ENGLISH: Readonly<Record<string, string>> = {
     'If you already have one, for example https://phone.example.com',
   更换配对码: 'Renew the code',
   更换: 'Renew',
-  '已配对的手机都会断开，需要重新扫描二维码。':
-    'All paired phones are disconnected and have to scan the new code.',
+  '已配对的手机都会断开，需要重新扫描二维码。手机丢了？每个项目在它改动之前的样子都在项目的 backups 文件夹里，用“导入工程”就能打开。':
+    'All paired phones are disconnected and have to scan the new code. Was one lost? Each project, as it was before that phone changed it, is in its folder “backups”. “Import project” opens it.',
   '已连接 {count} 台手机': 'Phones connected: {count}',
   '等待手机连接…': 'Waiting for a phone…',
   手机连接已关闭: 'Closed for phones',

@@ -183,7 +183,7 @@ function PhonesInSight({
   const renew = async () => {
     const isSure = await confirmAction({
       title: '更换配对码',
-      text: '已配对的手机都会断开，需要重新扫描二维码。',
+      text: '已配对的手机都会断开，需要重新扫描二维码。手机丢了？每个项目在它改动之前的样子都在项目的 backups 文件夹里，用“导入工程”就能打开。',
       confirmLabel: '更换',
     });
     if (isSure) await pairing.change({ route, rotateToken: true });
