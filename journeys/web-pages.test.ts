@@ -416,7 +416,14 @@ test('a text, a picture and a recording become nodes that are linked to their pa
 
 test('a page that talks without end is stopped, and the workspace goes on', options, async () => {
   const nodeId = await save('/endless');
-  await page.waitForSelector('.web-page-message ::-p-text(网页占用过多资源，已停止运行。)');
+  const stopped = '.web-page-message ::-p-text(网页占用过多资源，已停止运行。)';
+  await page.waitForSelector(stopped);
+  // It would hold up the workspace at each start.
+  await page.reload();
+  await page.waitForSelector(stopped);
+  assert.equal(await page.$('.web-page iframe'), null);
+  await press('retry');
+  await page.waitForSelector('.web-page iframe');
   await page.locator(`[data-node-id="${nodeId}"] .web-page-cover`).click();
   await page.keyboard.press('Delete');
   await page.waitForFunction(() => !document.querySelector('.web-page'));

@@ -6,12 +6,13 @@ import { recallTexts, remember } from '../backend/stored-text.ts';
 const MOST = 200;
 
 export function createAgreements(key: string) {
+  const without = (digest: string) => recallTexts(key).filter((each) => each !== digest);
   return Object.freeze({
     has: (text: string): boolean => recallTexts(key).includes(sha256Hex(text)),
     add(text: string): void {
       const digest = sha256Hex(text);
-      const others = recallTexts(key).filter((each) => each !== digest);
-      remember(key, JSON.stringify([digest, ...others].slice(0, MOST)));
+      remember(key, JSON.stringify([digest, ...without(digest)].slice(0, MOST)));
     },
+    remove: (text: string): void => remember(key, JSON.stringify(without(sha256Hex(text)))),
   });
 }

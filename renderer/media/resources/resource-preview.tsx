@@ -5,6 +5,7 @@ import type { Said } from '../../../config/contracts/messages/said.ts';
 import { useTranslate } from '../../i18n/language.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { lazyPart } from '../../ui/surfaces/lazy-part.ts';
+import { watchDrawing } from '../held-drawing.ts';
 import type { ModelViewProps } from '../models/model-resource-preview.tsx';
 import { letRun } from '../running-pages.ts';
 import { StandingPage } from '../standing-page.tsx';
@@ -167,10 +168,17 @@ function ResourceBody({ tab, pdfPage, modelRotation, ...modelView }: ResourceBod
 function LivePage({ label, source }: { label: string; source: string }) {
   const t = useTranslate();
   const frame = useRef<HTMLIFrameElement>(null);
-  const [isStopped, setStopped] = useState(false);
-  useEffect(() => watchKeyboard(frame.current!, () => setStopped(true)), []);
-  return isStopped ? (
-    <ResourceStatus text={t('你在别处输入时，网页抢占了键盘，已停止运行。')} />
+  const [stopped, setStopped] = useState('');
+  useEffect(
+    () => watchKeyboard(frame.current!, () => setStopped('你在别处输入时，网页抢占了键盘，已停止运行。')),
+    [],
+  );
+  useEffect(
+    () => (stopped ? undefined : watchDrawing(window, () => setStopped('网页占用过多资源，已停止运行。'))),
+    [stopped],
+  );
+  return stopped ? (
+    <ResourceStatus text={t(stopped)} />
   ) : (
     <iframe ref={frame} title={label} sandbox="allow-scripts allow-forms" src={source} />
   );

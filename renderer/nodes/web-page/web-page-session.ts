@@ -5,6 +5,8 @@ import { failureOf } from '../../../config/contracts/failure.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import { randomUUID } from '../../../config/contracts/values/random-uuid.ts';
 import { MAX_WEB_PAGE_BYTES } from '../../../config/contracts/web-page.ts';
+import { createAgreements } from '../../media/agreements.ts';
+import { watchDrawing } from '../../media/held-drawing.ts';
 import { letRun, mayRun } from '../../media/running-pages.ts';
 import { watchKeyboard } from '../../media/taken-keyboard.ts';
 import { createTextFile } from '../../media/text-files/text-file.ts';
@@ -79,6 +81,9 @@ const NOTHING_DONE: WebPageHistory = { canUndo: false, canRedo: false };
 const NOT_RECORDING: WebPageRecording = { active: false, hasAudio: false, message: '' };
 const CHANGES: ReadonlySet<string> = new Set(['set-style', 'reset-style', 'undo', 'redo']);
 const MAX_PICTURES = 500;
+const BUSY = '网页占用过多资源，已停止运行。';
+/** Those that were stopped for it. They would hold up the workspace at each start. */
+const busyPages = createAgreements('fabrio.busy-pages');
 const FRAME_ATTEMPTS = 30;
 const FRAME_WAIT_MS = 1000;
 const UNTOUCHED = {
@@ -238,6 +243,11 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     state.setState({ ...UNTOUCHED, frame: null, failure });
   }
 
+  function stopBusy(frame: HTMLIFrameElement): void {
+    if (source !== null) busyPages.add(source);
+    stop(frame, BUSY);
+  }
+
   function release(url: string): void {
     backend.webPageReleaseFrame({ framePath: new URL(url).pathname }).catch(() => {});
   }
@@ -294,11 +304,19 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     return opening;
   }
 
-  /** Gives the page a new frame. */
-  async function show(): Promise<void> {
+  /** Gives the page a new frame. One that was too busy gets it only once its user wants that. */
+  async function show(isWanted = true): Promise<void> {
     const turn = begin();
     shown = file.state.getState().draft;
     source = shown;
+    if (busyPages.has(shown)) {
+      if (!isWanted) {
+        shown = null;
+        state.setState({ failure: BUSY });
+        return;
+      }
+      busyPages.remove(shown);
+    }
     try {
       const channel = randomUUID();
       const { document, isStill, sourceUrl } = await buildDocument(shown, channel, file.sha256());
@@ -311,7 +329,10 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     }
   }
 
-  /** Reads the page anew. What could not be stored stays, unless somebody else has changed the page: see `putAside`. */
+  /**
+   * Reads the page anew. What could not be stored stays, unless somebody else has changed the page: see `putAside`, which comes with
+   * its user's own wish.
+   */
   async function open(putAside?: () => void): Promise<void> {
     const turn = begin();
     shown = null;
@@ -320,7 +341,7 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
     await file.settle().catch(() => {});
     const isTheirs = async () => (await read().catch(() => null))?.sha256 !== file.sha256();
     if (!file.isUnsettled() || (await isTheirs())) await file.open(putAside);
-    if (turn === opening && file.state.getState().isRead) await show();
+    if (turn === opening && file.state.getState().isRead) await show(putAside !== undefined);
   }
 
   return {
@@ -343,13 +364,15 @@ export function createWebPageSession({ page, backend, writeInStore, buildDocumen
         if (event.source !== frame.contentWindow || reader.isFlooded()) return;
         const message = validateWebPageFrameMessage(reader.read(event), channel);
         if (message) hear(message);
-        if (reader.isFlooded()) stop(frame, '网页占用过多资源，已停止运行。');
+        if (reader.isFlooded()) stopBusy(frame);
       };
       window.addEventListener('message', listen);
+      const leaveDrawing = watchDrawing(window, () => stopBusy(frame));
       const leaveKeyboard = watchKeyboard(frame, () =>
         stop(frame, '你在别处输入时，网页抢占了键盘，已停止运行。'),
       );
       return () => {
+        leaveDrawing();
         leaveKeyboard();
         window.removeEventListener('message', listen);
         frameWindow = null;
