@@ -66,6 +66,8 @@ const KEPT = [
   [7 * DAY, HOUR],
   [30 * DAY, DAY],
 ] as const;
+/** Projects larger than a project file may be, and since when: none of them is written out for each letter that is typed on a phone. */
+const tooLarge = new Map<string, number>();
 
 /** The first name under which no other project lies: one without a single card of this one's. */
 function freeName(directory: string, projectId: string, content: string): string {
@@ -94,15 +96,15 @@ function cardsIn(content: string): unknown[] {
 export function backUpBeforePhone(store: ProjectStore, now = Date.now()): void {
   const { projectDirectory, projectId } = store;
   const folder = join(projectDirectory, USUAL_FOLDER);
-  if (passesLink(projectDirectory, folder)) return;
+  const begun = now - (now % KEPT[0][1]);
+  if (tooLarge.get(projectDirectory) === begun || passesLink(projectDirectory, folder)) return;
   const copies = optionalNames(folder)
     .flatMap((name) => {
       const [year = 0, month = 0, ...rest] = BEFORE_PHONE.exec(name)?.slice(1).map(Number) ?? [];
       return year > 0 ? { name, time: new Date(year, month - 1, ...rest).getTime() } : [];
     })
     .sort((one, other) => one.time - other.time);
-  const begun = now - (now % KEPT[0][1]);
-  if (copies.some(({ time }) => time >= begun)) return;
+  if (copies.some(({ time }) => time === begun)) return;
   try {
     const { content } = exportProjectFile(store);
     const at = new Date(begun);
@@ -120,6 +122,7 @@ export function backUpBeforePhone(store: ProjectStore, now = Date.now()): void {
     }
   } catch (error) {
     // What is done on the phone is stored all the same.
+    if (failureOf(error).code === 'project_file_size_invalid') tooLarge.set(projectDirectory, begun);
     console.error('PROJECT_BACKUP_BEFORE_PHONE_FAILED', projectId, error);
   }
 }
