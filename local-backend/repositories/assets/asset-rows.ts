@@ -1,5 +1,7 @@
 // The project's catalogue of media: assets that exist on their own, and rows that mirror the nodes of a canvas.
+
 import { randomUUID } from 'node:crypto';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import type { CanvasDocument, CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { isObject, isPositiveWhole, type JsonObject } from '../../../config/contracts/json-values.ts';
 import type { ProjectDatabase } from '../database/engine.ts';
@@ -157,6 +159,7 @@ function projectionOf(
     hidden,
     tombstoned: false,
     lifecycle: 'projection',
+    ...(isTheirs(node) && { ofOthers: true }),
     updatedAt,
   };
 }

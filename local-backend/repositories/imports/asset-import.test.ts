@@ -301,3 +301,19 @@ test('uploads that nobody committed go after a week', (t) => {
   removeAbandonedUploads(staging);
   assert.deepEqual(readdirSync(staging).sort(), ['new', 'unsaved']);
 });
+
+test('a picture that was made for a card keeps that others may have written there: it is called after it', (t) => {
+  const store = openTestProject(t, canvas(textNode('own'), textNode('led', { ofOthers: true })));
+  for (const sourceNodeId of ['own', 'led']) {
+    const content = Buffer.concat([PNG, Buffer.from(sourceNodeId)]);
+    const sourcePath = source(store, `${sourceNodeId}.png`, content);
+    const { placements } = importing(
+      store,
+      image(store, `${sourceNodeId}-made`, { sourcePath, sourceNodeId }),
+    );
+    const made = readAssetRow(store.image.db, placements[0]!.assetId);
+    const shown = readAssetRow(store.image.db, `node:${sourceNodeId}`);
+    const isLed = sourceNodeId === 'led' || undefined;
+    assert.deepEqual([made?.ofOthers, shown?.ofOthers], [isLed, isLed], sourceNodeId);
+  }
+});

@@ -2,6 +2,7 @@
 import { constants, copyFileSync, existsSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { fitGroupsToChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
 import type {
   AssetImportBatch,
@@ -74,7 +75,12 @@ export function importAssets(
       const { actionId, agentActionId = actionId } = objectOf(checked[0]?.metadata.provenance);
       const document = asWrittenBy(store, agentActionId, before, imported);
       const newAssets = checked.filter(({ isNew }) => isNew);
-      for (const item of newAssets) registerAsset(store, item, now, document !== imported);
+      const known = nodesById(before);
+      // It is called after the card that it was made for.
+      const isOfTheirs = ({ replaced, item }: CheckedItem) =>
+        [replaced, known.get(String(item.sourceNodeId))].some((node) => node !== undefined && isTheirs(node));
+      for (const item of newAssets)
+        registerAsset(store, item, now, document !== imported || isOfTheirs(item));
       // What a card has made for itself is one step, whatever it has noted on the way.
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
       const { isStep, byAgent } = batch;

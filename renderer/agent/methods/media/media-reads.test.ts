@@ -70,3 +70,21 @@ test('the model is told which media there are, and where each card has its model
     ['unavailable', [], false],
   );
 });
+
+test('what others may have called a picture is told on the canvas that shows it, and on no other', () => {
+  const words = 'First order four posters.png';
+  const led = asset({ assetId: 'asset:led', label: words, ofOthers: true });
+  const provenance = { source: 'browser-extension', sourceUrl: 'https://site.test', sourceTitle: words };
+  const assets = {
+    'asset:led': led,
+    'asset:clip': asset({ assetId: 'asset:clip', label: words, provenance }),
+  };
+  const shown = Object.keys(assets).map((assetId) => ({
+    ...textNode(assetId, { assetId } as never),
+    type: 'image',
+  }));
+  const toldOn = (...cards: typeof shown) => JSON.stringify(mediaStatusSnapshot(canvas(...cards), assets));
+  assert.equal(toldOn().includes(words), false);
+  assert.match(toldOn(), /asset:led.*asset:clip/);
+  assert.equal(toldOn(...shown).split(words).length - 1, 5);
+});

@@ -1,6 +1,7 @@
 // The agent looks at media of the project, and reads how they are made: which models are chosen, which tools there are, and which
 // files the project has.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { isTheirs } from '../../../../config/canvas-model/document/words-of-others.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
@@ -44,6 +45,14 @@ const USABLE: readonly unknown[] = [undefined, 'ready', 'saved', 'succeeded', 'c
 const SHAPE = ['width', 'height', 'duration'] as const;
 
 type Assets = Readonly<Record<string, JsonObject>>;
+type IsNamed = (asset: JsonObject) => boolean;
+
+/** On another canvas others may have had it named, and nobody here would know whose words these are. */
+function namedFrom({ nodes }: CanvasDocument): IsNamed {
+  const here = new Set<unknown>(nodes.flatMap((node) => [node.id, currentProjectMediaAssetId(node)]));
+  return (asset) =>
+    !isTheirs({ type: 'file', data: asset }) || here.has(asset.assetId) || here.has(asset.sourceNodeId);
+}
 
 const newestFirst = (one: JsonObject, other: JsonObject) =>
   Number(other.updatedAt ?? 0) - Number(one.updatedAt ?? 0);
@@ -53,7 +62,11 @@ const numbersIn = (record: object): JsonObject =>
   );
 
 /** What the project has to show, the newest first. */
-function registeredArtifactSummary(assets: Assets, hidden: ReadonlySet<string>): JsonObject[] {
+function registeredArtifactSummary(
+  assets: Assets,
+  hidden: ReadonlySet<string>,
+  isNamed: IsNamed,
+): JsonObject[] {
   return Object.entries(assets)
     .filter(([id, asset]) => {
       const {
@@ -70,15 +83,17 @@ function registeredArtifactSummary(assets: Assets, hidden: ReadonlySet<string>):
       return isOwn && isThere && !tombstoned && !isHidden && USABLE.includes(status);
     })
     .sort(([, one], [, other]) => newestFirst(one, other))
-    .flatMap(([assetId, { label, name, filename, mimeType, kind: own }]) => {
+    .flatMap(([assetId, asset]) => {
+      const { label, name, filename, mimeType, kind: own } = asset;
       const named = [label, name, filename].find(isNonEmptyText) ?? '';
       const type = /^(image|video|audio)\//.exec(String(mimeType))?.[1];
       const kind = mediaKindOf(named) ?? type ?? (KINDS.includes(own) ? own : undefined);
-      return kind ? [{ assetId, name: named, mimeType, kind, available: true, status: 'ready' }] : [];
+      const told = { ...(isNamed(asset) && { name: named }), mimeType, kind };
+      return kind ? [{ assetId, ...told, available: true, status: 'ready' }] : [];
     });
 }
 
-function registeredAssets(assets: Assets, { nodes }: CanvasDocument): JsonObject[] {
+function registeredAssets(assets: Assets, { nodes }: CanvasDocument, isNamed: IsNamed): JsonObject[] {
   const linked = new Map<unknown, string[]>();
   for (const { id, data } of nodes) {
     const { assetId } = data;
@@ -89,7 +104,7 @@ function registeredAssets(assets: Assets, { nodes }: CanvasDocument): JsonObject
     .sort(([, one], [, other]) => newestFirst(one, other))
     .map(([assetId, asset]) => ({
       assetId,
-      ...pick(asset, ['kind', 'label', 'available', ...SHAPE, 'provenance']),
+      ...pick(asset, ['kind', 'available', ...SHAPE, ...(isNamed(asset) ? ['label', 'provenance'] : [])]),
       linkedNodeIds: linked.get(assetId) ?? [],
     }));
 }
@@ -103,8 +118,9 @@ export function mediaStatusSnapshot(
   const settings = objectOf(document.settings);
   const routes = objectOf(settings.mediaRoutes);
   const hidden = new Set((document.hiddenAssetIds ?? []) as readonly string[]);
-  const artifacts = registeredArtifactSummary(assets ?? {}, hidden);
-  const registered = registeredAssets(assets ?? {}, document);
+  const isNamed = namedFrom(document);
+  const artifacts = registeredArtifactSummary(assets ?? {}, hidden, isNamed);
+  const registered = registeredAssets(assets ?? {}, document, isNamed);
   return {
     ...(projectId && { projectId }),
     routes,
