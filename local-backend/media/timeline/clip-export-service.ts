@@ -66,6 +66,9 @@ const FORMATS: ReadonlySet<string> = new Set<ClipExportFormat>([
   ...(['mp4', 'wav', 'fcpxml', 'premiere', 'srt', 'jianying', 'capcut'] as const),
 ]);
 
+/** Each holds a whole photo in memory. */
+const RUNS_TOGETHER = 4;
+
 export function createClipExportService({
   resourceRoot,
   ffmpegCandidates = resolveMediaBinaryCandidates('ffmpeg', { resourcesRoot: resourceRoot }),
@@ -193,6 +196,7 @@ export function createClipExportService({
         outputPath: temporary,
         temporaryAss: hidden('ass'),
         temporaryGraph: hidden('graph'),
+        temporaryPicture: () => placed('png'),
       };
       const plan = planFor(places);
       if ('content' in plan) await writeFile(temporary, plan.content, { flag: 'wx' });
@@ -202,6 +206,7 @@ export function createClipExportService({
           await writeFile(path, content, { flag: 'wx' });
         }
         const signal = own ? AbortSignal.any([closing.signal, own.stop.signal]) : closing.signal;
+        await runTogether(plan.before ?? [], signal);
         const notes = hidden('progress');
         working.add(notes);
         if (own) own.made = { notes, seconds: plan.duration };
@@ -213,6 +218,15 @@ export function createClipExportService({
     } finally {
       for (const path of working) discardFile(path);
     }
+  }
+
+  /** None is left running when one has failed: it would write into a folder that was tidied. */
+  async function runTogether(runs: RenderPlan['before'] & object, signal: AbortSignal): Promise<void> {
+    const left = runs.values();
+    const lines = Array.from({ length: RUNS_TOGETHER }, async () => {
+      for (const args of left) await runFirstAble(ffmpegCandidates, args, exec, { signal });
+    });
+    for (const line of await Promise.allSettled(lines)) if (line.status === 'rejected') throw line.reason;
   }
 
   /** As the film would show it. */

@@ -16,6 +16,8 @@ export interface DocumentPlan extends ExportPlan {
 
 /** One run of ffmpeg, whose arguments end with the output. */
 export interface RenderPlan extends ExportPlan {
+  /** The arguments of runs that have to be over before, in any order. */
+  readonly before?: readonly (readonly string[])[];
   readonly args: readonly string[];
   /** Texts that have to lie on the disk before the run. */
   readonly files: readonly { readonly path: string; readonly content: string }[];

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { withQuieting } from '../../../config/contracts/plugins/clip-project/clip-effects.ts';
@@ -172,6 +173,43 @@ test('every picture stands as long as its clip, and what lies on a track of anot
     assert.ok(red! > 200, `${id}: ${red}`);
   }
   assert.ok(samplesOf(outputPath).some((sample) => sample > 1000));
+});
+
+test('the photos of a long film are made small ahead of it, and seen as before', (t) => {
+  const media = createTestMedia(t);
+  const colors = ['red', 'lime', 'blue'];
+  const wide = colors.map((color) => media.picture(`${color}.jpg`, `color=${color}:s=1600x900`));
+  const photos = [...wide, media.picture('tall.png', 'color=white:s=300x1200')];
+  const files = new Map(photos.map((file, index) => [`asset:i${index}`, file]));
+  const clips = Array.from({ length: 20 }, (_, index) =>
+    clip(String(index), index / 5, 0.2, { mediaId: `i${index % 4}` }),
+  );
+  const small: string[] = [];
+  const temporaryPicture = () => {
+    small.push(join(media.folder, `small-${small.length}.png`));
+    return small.at(-1)!;
+  };
+  const timeline = testTimeline({ v1: clips });
+  const outputPath = join(media.folder, 'film.mp4');
+  const temporaryGraph = join(media.folder, 'graph');
+  const own = { assetPaths: files, assetFolder: media.folder, outputPath, temporaryGraph, temporaryPicture };
+  const size = { width: 320, height: 180, fps: 10 };
+  const { before, args, files: texts } = buildPlan(timeline, { ...places(timeline), ...own }, size, fonts);
+  for (const run of before!) execFileSync('ffmpeg', ['-v', 'error', ...run]);
+  for (const { path, content } of texts) writeFileSync(path, content);
+  execFileSync('ffmpeg', ['-v', 'error', ...args], { cwd: media.folder });
+  const sizes = [small[0]!, small.at(-1)!]
+    .map((file) => pixelsOf(file))
+    .map((seen) => [seen.width, seen.height]);
+  assert.deepEqual(sizes, [
+    [320, 180],
+    [45, 180],
+  ]);
+  const strongest = (time: number) => {
+    const seen = pixelsOf(outputPath, time).at(20, 90).slice(0, 3);
+    return Math.max(...seen) < 40 ? 'none' : colors[seen.indexOf(Math.max(...seen))];
+  };
+  assert.deepEqual([0.1, 0.3, 3.5, 3.9].map(strongest), ['red', 'lime', 'lime', 'none']);
 });
 
 test('only what is seen or heard becomes an input', () => {

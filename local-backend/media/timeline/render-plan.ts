@@ -22,6 +22,7 @@ import {
 } from './export-timeline.ts';
 import { byStart } from './interchange.ts';
 import { isMovingPng } from './moving-png.ts';
+import { smallPhotos } from './small-photos.ts';
 import { layeredTracks } from './video-layers.ts';
 
 /** Where a run finds and leaves its files. */
@@ -34,6 +35,8 @@ export interface RenderPlaces {
   /** Names for files that only this run needs. */
   readonly temporaryAss: string;
   readonly temporaryGraph: string;
+  /** A new one each time, for a PNG. Where there is none, photos are read as they are. */
+  readonly temporaryPicture?: () => string;
   readonly outputPath: string;
 }
 
@@ -57,7 +60,7 @@ type Fonts = Pick<CaptionFonts, 'resolveCaptionFont' | 'nativeCaptionFontDirecto
 
 export function buildPlan(
   timeline: NormalizedClipTimeline,
-  places: RenderPlaces,
+  given: RenderPlaces,
   settings: PictureSettings,
   fonts: Fonts,
 ): RenderPlan {
@@ -71,11 +74,17 @@ export function buildPlan(
     .map((item) => ({
       item,
       isVisible: isVisible(item),
-      isAudible: audible(item.track) && hasAudioStream(item, places.audioStreams),
+      isAudible: audible(item.track) && hasAudioStream(item, given.audioStreams),
     }))
     .filter((input) => input.isVisible || input.isAudible)
     .map((input, inputIndex) => ({ ...input, inputIndex }));
   const shown = inputs.filter((input) => input.isVisible);
+  const photos = shown.map(({ item }) => item).filter((item) => stands(item, given));
+  const small =
+    photos.length > MOST_USUAL_INPUTS &&
+    given.temporaryPicture &&
+    smallPhotos(photos, { state, ...sizeOf(settings) }, given.assetPaths, given.temporaryPicture);
+  const places = small ? { ...given, assetPaths: small.assetPaths } : given;
   const frames = `trim=end_frame=${Math.max(1, frameAt(duration, fps))}`;
   const drawn = drawnTimeline(shown, timeline, places, { ...settings, fps, frames }, fonts);
   const heard = inputs.filter(({ isAudible }) => isAudible);
@@ -87,6 +96,7 @@ export function buildPlan(
   // The phone of whoever took the first clip has noted where.
   const made = ['-map', '[film]', ...withSound, '-map_metadata', '-1', '-t', plain(duration), ...form];
   return {
+    ...(small && { before: small.runs }),
     args: [...run.args, ...made, places.outputPath],
     files: [...run.files, ...files],
     sourceCount: inputs.length,
@@ -141,6 +151,14 @@ function visibleIn({ state }: NormalizedClipTimeline): (item: ClipTimelineItem) 
   return ({ track, media }) => VIDEO_TRACK.test(track) && media?.type !== 'audio' && visible(track);
 }
 
+const sizeOf = ({ width, height }: PictureSettings) => ({
+  width: evenSide(finite(width) || USUAL.width),
+  height: evenSide(finite(height) || USUAL.height),
+});
+
+const stands = (item: ClipTimelineItem, { assetPaths }: RenderPlaces): boolean =>
+  item.media?.type === 'image' && !replayOf(pathOfAsset(assetPaths, assetIdOf(item)));
+
 interface DrawnFrames extends PictureSettings {
   readonly fps: number;
   /** The filter that leaves of an endless black film the frames to draw on. */
@@ -154,13 +172,13 @@ function drawnTimeline(
   { fps, frames, ...settings }: DrawnFrames,
   fonts: Fonts,
 ) {
-  const width = evenSide(finite(settings.width) || USUAL.width);
-  const height = evenSide(finite(settings.height) || USUAL.height);
+  const { width, height } = sizeOf(settings);
   const tracks = createExportTrackPolicy(state);
   const base = `color=c=black:s=${width}x${height}:r=${plain(fps)},${frames},format=rgb24[base]`;
-  const stands = (item: ClipTimelineItem) =>
-    item.media?.type === 'image' && !replayOf(pathOfAsset(places.assetPaths, assetIdOf(item)));
-  const frame = { width, height, fps, colors: places.colors, stands };
+  const frame = {
+    ...{ width, height, fps, colors: places.colors },
+    stands: (item: ClipTimelineItem) => stands(item, places),
+  };
   const layers = layeredTracks(shown, state, frame, tracks);
   const captions = captionItemsOf(items).filter(({ track }) => tracks.visible(track));
   const canvas = clipProjectCanvasSize(state, width, height);
