@@ -13,8 +13,9 @@ interface Part {
 const TAG = /<[^"'>]*(?:"[^"]*"[^"'>]*|'[^']*'[^"'>]*)*>/y;
 const NAME = /\sid\s*=\s*(?:"([^"]*)"|'([^']*)')/;
 const REPEATED = /(?:href\s*=\s*["']\s*|url\(\s*["']?)#([^"')]+)/g;
-/** A piece of text under a name, in which shapes or other names may stand. */
-const NAMED_MARKUP = /<!ENTITY[^>]*?["'][^"'>]*[<&#]/;
+/** A piece of text under a name, and that shapes or other names may stand in it. */
+const NAMED_TEXT = /<!ENTITY[^>]*/g;
+const MARKUP = /["'][^"'>]*[<&#]/;
 const SIGN = /&#(x?)([0-9a-f]{1,6});/gi;
 const UNREAD = [
   ['<!--', '-->'],
@@ -23,7 +24,7 @@ const UNREAD = [
 ] as const;
 
 export function isEndlessDrawing(text: string): boolean {
-  if (NAMED_MARKUP.test(text)) return true;
+  if ((text.match(NAMED_TEXT) ?? []).some((named) => MARKUP.test(named))) return true;
   const whole: Part = { shapes: 0, holds: [] };
   const named = new Map<string, Part>();
   const open = [whole];

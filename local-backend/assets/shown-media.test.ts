@@ -323,7 +323,8 @@ test('a drawing that repeats its parts without end is refused, and no other', as
   };
   const itself = '<svg><g id="a"><use href="#a"/><use href="#b"/></g><g id="b"><use href="#a"/></g></svg>';
   const ofAnEditor = '<!DOCTYPE svg [<!ENTITY ns "http://ns.example/">]>';
-  const drawn = [repeating(3, ofAnEditor), itself, '<svg>'.repeat(50_000), '<a "'.repeat(50_000), ''];
+  const long = ['<svg>'.repeat(50_000), '<a "'.repeat(50_000), '<!ENTITY'.repeat(400_000)];
+  const drawn = [repeating(3, ofAnEditor), itself, ...long, ''];
   const endless = [
     repeating(8),
     repeating(8, '', '&#35;'),

@@ -144,7 +144,12 @@ function section(name: string, folder: string, lines: string[]): string[] {
 
 /** The text with the block at its end, in place of the one that it may have held. */
 export function mergeExtraModelPaths(existing: string, block: string): string {
-  const own = stripManagedBlock(existing).replace(/(?:\r?\n[ \t]*)+$/, '');
+  const lines = stripManagedBlock(existing).split('\n');
+  const last = lines.findLastIndex((line) => /[^ \t\r]/.test(line));
+  const own = lines
+    .slice(0, last + 1)
+    .join('\n')
+    .replace(/\r$/, '');
   return own === '' ? block : `${own}\n${block}`;
 }
 

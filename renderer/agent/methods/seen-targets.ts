@@ -60,7 +60,7 @@ function leavesOf(given: unknown, name = ''): Named[] {
 const NOBODY =
   /^\d{1,4}$|^\d{4}-\d\d-\d\d|^[a-z]{2}(?:-[A-Z]{2})?$|^[A-Z]{3}$|^[a-z]+:(?:track|album|playlist|artist):\w+$/;
 /** Many things are called like a script: "Learn Node.js". */
-const SENTENCE = /^[^\\/\n]*\s[^\\/\n]*\.js$/i;
+const isSentence = (text: string): boolean => /\.js$/i.test(text) && /\s/.test(text) && !/[\\/\n]/.test(text);
 
 /** It is noted down or looked for: "trash", "three.js". Only whoever is named there may be written to: a browser types it. */
 const isContent = ({ name }: Named): boolean => /(?<![a-z])(?:text|content|query)$/i.test(name);
@@ -111,8 +111,7 @@ function targetsIn({ name: tool, tellsNobody = false }: SeenTool, params: JsonOb
   const isPublic = !isReading && PUBLISHES.test(called) && !leaves.some(isPerson);
   if (isPublic || DELETES.test(called) || leaves.some(asksDeletion)) return leaves;
   // Its user, or another program of his, may run it next.
-  const isScript = ({ value }: Named) =>
-    isScriptName(value) && !value.includes('\n') && !SENTENCE.test(value);
+  const isScript = ({ value }: Named) => isScriptName(value) && !value.includes('\n') && !isSentence(value);
   const isRun = ({ name, value }: Named) =>
     SQL.test(value) ||
     isCodeInput(name.replace(/script/gi, '')) ||
