@@ -114,6 +114,33 @@ test('an edit gets through whatever else is written, and gives way where the sce
   assert.equal(shown(), 8);
 });
 
+test('a damaged stage is shown as far as it goes, and can be worked on', async () => {
+  const { editor, write, stored } = openStage();
+  const place = [1, 2, 3];
+  write((scene) => {
+    const damaged = {
+      ...scene,
+      actors: [{ ...scene.actors[0], position: null, name: {} }, 7],
+      props: 'none',
+      cameras: [{ id: 'side', label: 'Side', position: place, lookAt: place, fov: 'wide' }],
+      camPaths: [{ id: 'in', label: 'In', duration: 900, points: [{ position: place }, { position: [1] }] }],
+      camTimeline: true,
+      operationHistory: 1,
+    };
+    return damaged as unknown as DirectorScene;
+  });
+  const { actors, props, cameras, camPaths, camTimeline } = editor.state.getState().scene;
+  assert.deepEqual(
+    actors.map(({ id, name, position }) => [id, name, position]),
+    [['actor-main', '?', [0, 0, 0]]],
+  );
+  assert.deepEqual([props, camTimeline], [[], { tracks: [] }]);
+  assert.deepEqual([cameras![0]!.label, cameras![0]!.fov], ['Side', 50]);
+  assert.deepEqual([camPaths![0]!.duration, camPaths![0]!.points], [900, [{ position: place }]]);
+  assert.deepEqual(await editor.edit(move(1), 'Move'), ['actor-main']);
+  assert.equal(stored(), 1);
+});
+
 test('whoever’s edit can’t be stored reads why', async () => {
   const { editor, before, shown } = openStage();
   const refusal = failure('canvas_write_failed_because', { reason: finding('project_not_found') });

@@ -7,17 +7,11 @@ import {
   readPluginNodeState,
 } from '../../../config/canvas-model/plugins/plugin-node-state.ts';
 import { type Failure, failureOf } from '../../../config/contracts/failure.ts';
-import {
-  isObject,
-  type JsonObject,
-  listOf,
-  objectOf,
-  textOf,
-} from '../../../config/contracts/json-values.ts';
+import { type JsonObject, listOf, objectOf, textOf } from '../../../config/contracts/json-values.ts';
 import type { LocalBackend } from '../../../config/contracts/local-backend-api.ts';
 import type { Said } from '../../../config/contracts/messages/said.ts';
 import { type DirectorScene, timelineLength } from '../../../config/contracts/plugins/director/scene.ts';
-import { validateSceneData } from '../../../config/contracts/plugins/director/scene-data.ts';
+import { soundScene } from '../../../config/contracts/plugins/director/scene-data.ts';
 import {
   historyAt,
   type SceneDocument,
@@ -82,10 +76,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
   const { projectId, canvasId } = canvas;
   const place = { projectId, canvasId, nodeId, pluginId: SURFACE };
   const node = () => nodesById(canvas.getDocument()).get(nodeId);
-  const storedScene = () => {
-    const scene = readPluginNodeState(node(), PLUGIN) ?? defaultPluginNodeData(PLUGIN);
-    return { ...scene, actors: listOf(scene.actors), props: listOf(scene.props) } as unknown as DirectorScene;
-  };
+  const storedScene = () => soundScene(readPluginNodeState(node(), PLUGIN) ?? defaultPluginNodeData(PLUGIN));
   const state: StoreApi<DirectorEditorState> = createStore<DirectorEditorState>(() => ({
     scene: storedScene(),
     status: '已连接本地项目',
@@ -163,7 +154,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
     if (answer.ok) {
       const { revision, ledgerId } = answer;
       followed = answer.data;
-      return { ok: true, data: answer.data as unknown as DirectorScene, revision, ledgerId };
+      return { ok: true, data: soundScene(answer.data), revision, ledgerId };
     }
     const { error, current, failure } = answer;
     refusal = failure;
@@ -172,7 +163,7 @@ export function createDirectorEditor(host: DirectorEditorHost) {
       ok: false,
       error,
       ...(current && {
-        current: { revision: current.revision, data: current.data as unknown as DirectorScene },
+        current: { revision: current.revision, data: current.data && soundScene(current.data) },
       }),
     };
   }
@@ -377,17 +368,6 @@ export function createDirectorEditor(host: DirectorEditorHost) {
           if (!isDisposed) state.setState({ isRecording: false });
         }
       }),
-
-    /** Whether the stored scene is sound. One that is not is shown as far as it goes. */
-    fault(): Failure | null {
-      try {
-        const stored = readPluginNodeState(node(), PLUGIN);
-        if (isObject(stored)) validateSceneData(stored);
-        return null;
-      } catch (error) {
-        return failureOf(error);
-      }
-    },
 
     dispose(): void {
       isDisposed = true;

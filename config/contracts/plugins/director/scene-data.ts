@@ -1,15 +1,17 @@
-// Whether a stored scene is sound, and whether two scenes are the same.
+// What of a stored scene is sound, and whether two scenes are the same.
 import {
   clone,
+  equalJson,
   isBoolean,
   isFiniteNumber,
   isNonEmptyText,
   isObject,
   isText,
   type JsonObject,
+  listOf,
   objectOf,
 } from '../../json-values.ts';
-import { DirectorError, type DirectorScene, type Vector } from './scene.ts';
+import { DirectorError, type DirectorScene, USUAL_FOV, type Vector } from './scene.ts';
 
 type Test = (value: unknown) => boolean;
 
@@ -20,125 +22,160 @@ const absentOr =
   (test: Test): Test =>
   (value) =>
     value === undefined || test(value);
-const isPositive: Test = (value) => isFiniteNumber(value) && value > 0;
 const isLength: Test = (value) => isFiniteNumber(value) && value >= 0;
 const number = absentOr(isFiniteNumber);
 const flag = absentOr(isBoolean);
 const vector = absentOr(isVector);
+const words = absentOr(isText);
+const names = absentOr((value) => Array.isArray(value) && value.every(isText));
 
-type Members = Readonly<Record<string, Test>>;
-const has = (value: unknown, members: Members): boolean =>
-  isObject(value) && Object.entries(members).every(([name, test]) => test(value[name]));
+/** What a part of a scene holds: how each member is known to be sound, and what stands for one that isn't. */
+interface Shape {
+  readonly members: Readonly<Record<string, Test>>;
+  readonly usual?: JsonObject;
+  readonly lists?: Readonly<Record<string, Shape>>;
+}
 
-const ENTITY: Members = {
+const ORIGIN = [0, 0, 0];
+const WHOLE = [1, 1, 1];
+const ENTITY = {
   id: isNonEmptyText,
-  uniformScale: absentOr(isPositive),
+  name: words,
+  label: words,
+  color: words,
+  uniformScale: absentOr((value) => isFiniteNumber(value) && value > 0),
   visible: flag,
   locked: flag,
-};
-const PLACED: Members = { ...ENTITY, position: isVector };
-const ACTOR: Members = {
-  ...PLACED,
-  name: isNonEmptyText,
-  pose: isText,
-  rotationY: isFiniteNumber,
   shadowEnabled: flag,
-};
-const PROP: Members = {
-  ...PLACED,
-  type: isText,
-  rotationY: isFiniteNumber,
-  scale: isFiniteNumber,
-  transformScale: vector,
-};
-const MODEL: Members = { ...PLACED, rotation: isVector, scale: isVector, shadowEnabled: flag };
-const CAMERA: Members = {
-  ...PLACED,
-  lookAt: isVector,
-  fov: isFiniteNumber,
-  zoom: number,
-  shadowEnabled: flag,
-};
-const POINT: Members = {
   position: isVector,
-  in: vector,
-  out: vector,
-  tilt: number,
-  fov: number,
-  speed: number,
 };
-const PATH: Members = {
-  id: isNonEmptyText,
-  points: (points) => Array.isArray(points) && points.every((point) => has(point, POINT)),
-  duration: isLength,
-  visible: flag,
-  closed: flag,
-  fovStart: number,
-  fovEnd: number,
+const ACTOR: Shape = {
+  members: {
+    ...ENTITY,
+    name: isNonEmptyText,
+    pose: isText,
+    rotationY: isFiniteNumber,
+    height: number,
+    bodyType: words,
+    role: words,
+  },
+  usual: { name: '?', pose: 'stand_neutral', position: ORIGIN, rotationY: 0 },
 };
-const CLIP: Members = {
-  id: isNonEmptyText,
-  pathId: isText,
-  start: isLength,
-  duration: isLength,
-  enabled: isBoolean,
+const PROP: Shape = {
+  members: {
+    ...ENTITY,
+    type: isText,
+    rotationY: isFiniteNumber,
+    scale: isFiniteNumber,
+    transformScale: vector,
+  },
+  usual: { type: '', position: ORIGIN, rotationY: 0, scale: 1 },
 };
-const TRACK: Members = {
-  id: isNonEmptyText,
-  kind: (kind) => kind === 'camera' || kind === 'object' || kind === 'anim',
-  clips: (clips) => Array.isArray(clips) && clips.every((clip) => has(clip, CLIP)),
+const MODEL: Shape = {
+  members: { ...ENTITY, rotation: isVector, scale: isVector },
+  usual: { position: ORIGIN, rotation: ORIGIN, scale: WHOLE },
 };
-const MOTION: Members = { id: isNonEmptyText, source: isText, defaultMs: absentOr(isLength), loop: flag };
-const GROUP: Members = { id: isNonEmptyText, pivot: vector, locked: flag };
-const ENVIRONMENT: Members = {
-  panoramaRotationY: number,
-  panoramaRadius: number,
-  groundOpacity: number,
-  groundHeight: number,
-  showGround: flag,
-  sceneScale: vector,
-  sceneRotation: vector,
-  scenePosition: vector,
+const CAMERA: Shape = {
+  members: { ...ENTITY, lookAt: isVector, cameraRotation: vector, fov: isFiniteNumber, zoom: number },
+  usual: { position: [0, 1.4, 4], lookAt: [0, 1, 0], fov: USUAL_FOV },
+};
+const POINT: Shape = {
+  members: { position: isVector, in: vector, out: vector, tilt: number, fov: number, speed: number },
+};
+const PATH: Shape = {
+  members: {
+    id: isNonEmptyText,
+    label: isText,
+    duration: isLength,
+    visible: flag,
+    closed: flag,
+    fovStart: number,
+    fovEnd: number,
+    source: words,
+    lookAtTarget: words,
+    lookAt: vector,
+    easing: words,
+    loopMode: words,
+  },
+  usual: { label: '', duration: 0 },
+  lists: { points: POINT },
+};
+const CLIP: Shape = {
+  members: { id: isNonEmptyText, pathId: isText, start: isLength, duration: isLength, enabled: isBoolean },
+  usual: { start: 0, duration: 0, enabled: true },
+};
+const TRACK: Shape = {
+  members: {
+    id: isNonEmptyText,
+    kind: (kind) => kind === 'camera' || kind === 'object' || kind === 'anim',
+    targetId: words,
+    orient: words,
+  },
+  lists: { clips: CLIP },
+};
+const MOTION: Shape = {
+  members: { id: isNonEmptyText, label: words, source: isText, defaultMs: absentOr(isLength), loop: flag },
+};
+const GROUP: Shape = {
+  members: { id: isNonEmptyText, pivot: vector, locked: flag, memberIds: names, characterIds: names },
+};
+const ENVIRONMENT: Shape = {
+  members: { skyColor: words, groundOpacity: number, groundHeight: number, showGround: flag },
+};
+const SCENE: Shape = {
+  members: {
+    title: words,
+    scenePreset: words,
+    cameraPos: isVector,
+    cameraTarget: isVector,
+    fov: isFiniteNumber,
+    focalLength: words,
+    cameraMovement: words,
+    selectedActorId: words,
+    compiledDsl: words,
+    operationHistory: absentOr(Array.isArray),
+  },
+  usual: { cameraPos: [0, 1.4, 4], cameraTarget: [0, 1, 0], fov: USUAL_FOV },
+  lists: { actors: ACTOR, props: PROP },
+};
+/** Scenes of earlier versions have none of these. */
+const LATER: Readonly<Record<string, Shape>> = {
+  models: MODEL,
+  cameras: CAMERA,
+  codeModels: { ...MODEL, usual: { ...MODEL.usual, label: '', uniformScale: 1 } },
+  camPaths: PATH,
+  customMotions: MOTION,
+  characterGroups: GROUP,
 };
 
-/** Fails with the first part that is damaged. */
-export function validateSceneData(data: unknown): asserts data is DirectorScene {
-  const require = (condition: boolean, message: string) => {
-    if (!condition) throw new DirectorError('SCENE_DATA_INVALID', message);
-  };
-  const scene: JsonObject = objectOf(data);
-  const each = (name: string, value: unknown, test: Test) => {
-    if (value === undefined) return;
-    require(Array.isArray(value), `${name} is damaged`);
-    for (const [index, entry] of (value as unknown[]).entries()) {
-      require(test(entry), `${name}[${index}] is damaged`);
-    }
-  };
-  const { actors, props, camTimeline, customMotions, characterGroups, environment } = scene;
-  require(Array.isArray(actors) && Array.isArray(props), 'Director persisted characters/props are invalid');
-  each('characters', actors, (actor) => has(actor, ACTOR));
-  each('props', props, (prop) => has(prop, PROP));
-  require(isVector(scene.cameraPos) &&
-    isVector(scene.cameraTarget) &&
-    isFiniteNumber(scene.fov), 'primary camera state is damaged');
-  each('models', scene.models, (model) => has(model, MODEL));
-  each(
-    'cameras',
-    scene.cameras,
-    (camera) =>
-      has(camera, CAMERA) &&
-      isVector((camera as JsonObject).cameraRotation ?? (camera as JsonObject).rotation),
+/** In a list, since what lacks a name or a place can't be shown at all. */
+function soundParts(given: unknown, { members, usual, lists = {} }: Shape): JsonObject[] {
+  if (!isObject(given)) return [];
+  const kept = Object.entries(given).filter(
+    ([name, value]) => !Object.hasOwn(members, name) || members[name]!(value),
   );
-  each('camPaths', scene.camPaths, (path) => has(path, PATH));
-  const all = (list: unknown, test: Test) => Array.isArray(list) && list.every(test);
-  require(camTimeline === undefined ||
-    (isObject(camTimeline) && all(camTimeline.tracks, (track) => has(track, TRACK))), 'timeline is damaged');
-  require(customMotions === undefined ||
-    all(customMotions, (motion) => has(motion, MOTION)), 'custom motions are damaged');
-  const isGroup: Test = (group) =>
-    has(group, GROUP) && Array.isArray((group as JsonObject).memberIds ?? (group as JsonObject).characterIds);
-  require(characterGroups === undefined || all(characterGroups, isGroup), 'groups are damaged');
-  require(environment === undefined || has(environment, ENVIRONMENT), 'environment is damaged');
+  const within = Object.entries(lists).map(([name, shape]) => [
+    name,
+    listOf(given[name]).flatMap((part) => soundParts(part, shape)),
+  ]);
+  const part = { ...usual, ...Object.fromEntries([...kept, ...within]) };
+  return Object.entries(members).every(([name, test]) => test(part[name])) ? [part] : [];
+}
+
+/** What a card holds may be damaged, or come from elsewhere: the stage shows as much of it as it can. */
+export function soundScene(stored: JsonObject): DirectorScene {
+  const later = Object.keys(LATER).filter((name) => stored[name] !== undefined);
+  const lists = { ...SCENE.lists, ...Object.fromEntries(later.map((name) => [name, LATER[name]!])) };
+  const [scene] = soundParts(stored, { ...SCENE, lists }) as [JsonObject];
+  const { camTimeline, environment } = stored;
+  const whole = {
+    ...scene,
+    ...(camTimeline !== undefined && {
+      camTimeline: soundParts(objectOf(camTimeline), { members: {}, lists: { tracks: TRACK } })[0],
+    }),
+    ...(environment !== undefined && { environment: soundParts(objectOf(environment), ENVIRONMENT)[0] }),
+  };
+  return (equalJson(whole, stored) ? stored : whole) as unknown as DirectorScene;
 }
 
 const RECORDS = ['operationHistory', 'sceneHistory', 'snapshots', 'captureSets', 'snapshotComparisons'];

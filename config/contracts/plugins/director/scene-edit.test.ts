@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { JsonObject } from '../../json-values.ts';
 import { compileCodeModel } from './code-model.ts';
 import { diagnoseDirectorScene } from './diagnostics.ts';
 import { evaluateDirectorScene } from './evaluation.ts';
 import { SCENE_OPERATIONS } from './operations.ts';
 import type { DirectorScene } from './scene.ts';
-import { validateSceneData } from './scene-data.ts';
+import { soundScene } from './scene-data.ts';
 import {
   applySceneOperations,
   EMPTY_HISTORY,
@@ -52,7 +53,7 @@ test('a batch applies whole or not at all, and a trial gives the same ids', () =
   const done = sceneEditBatch(stage(), operations, { revisionAfterApply: 8 });
   assert.deepEqual(done.result.affectedIds, trial.result.affectedIds);
   const data = done.document.nodes[0]!.data as DirectorScene;
-  validateSceneData(data);
+  assert.equal(soundScene(data as unknown as JsonObject), data);
   assert.deepEqual(
     [data.fov, data.camPaths![0]!.lookAtTarget, data.operationHistory!.length],
     [35, 'hero', 1],
