@@ -424,7 +424,8 @@ test('a page that talks without end is stopped, and the workspace goes on', opti
   assert.equal(await page.$('.web-page iframe'), null);
   await press('retry');
   await page.waitForSelector('.web-page iframe');
-  await page.locator(`[data-node-id="${nodeId}"] .web-page-cover`).click();
+  await page.waitForSelector(stopped);
+  await page.locator(`[data-node-id="${nodeId}"] .node-card-header`).click();
   await page.keyboard.press('Delete');
   await page.waitForFunction(() => !document.querySelector('.web-page'));
 });
