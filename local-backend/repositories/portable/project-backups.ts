@@ -63,7 +63,7 @@ const [MINUTE, HOUR, DAY] = [60_000, 3600_000, 24 * 3600_000];
 /** How old a copy is, and in what time it is the only one. */
 const KEPT = [
   [2 * HOUR, 10 * MINUTE],
-  [7 * DAY, HOUR],
+  [DAY, HOUR],
   [30 * DAY, DAY],
 ] as const;
 /** Projects larger than a project file may be, and since when: none of them is written out for each letter that is typed on a phone. */
