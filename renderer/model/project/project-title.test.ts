@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { chosenNameOf } from './project-title.ts';
+import type { Translate } from '../../i18n/translate.ts';
+import { chosenNameOf, shownProjectTitle } from './project-title.ts';
 
 test('what is made on a canvas is called after it, or else after its project, where somebody has named them', async () => {
   const cases = [
@@ -16,4 +17,11 @@ test('what is made on a canvas is called after it, or else after its project, wh
     };
     assert.equal(await chosenNameOf({ projectId: 'p', canvasId: 'c' }, backend as never), expected);
   }
+});
+
+test('a project whose name nobody can see is shown as one without a name', () => {
+  const t = ((text: string) => text) as Translate;
+  for (const title of [' ', '\u200b', '\u202e\u3164\u2800'])
+    assert.equal(shownProjectTitle(title, t), '未命名项目', JSON.stringify(title));
+  for (const title of ['狐', '👩‍👧', '…', 'שלום\u200f']) assert.equal(shownProjectTitle(title, t), title);
 });

@@ -7,8 +7,14 @@ export const UNTITLED_PROJECT = '未命名项目';
 const GIVEN = new RegExp(`^(${FIRST_PROJECT_TITLE}|${UNTITLED_PROJECT})( \\d+)?$`);
 export const GIVEN_CANVAS_NAME = /^画布(\d+)$/;
 
+const SEEN = /[^\s\p{Default_Ignorable_Code_Point}\p{Cc}\p{Cf}\u2800]/u;
+
+/** Of signs alone that nobody sees: its row would look empty. */
+export const isUnseenName = (name: string): boolean => name !== '' && !SEEN.test(name);
+
 /** A name that nobody has chosen follows the language of its reader. */
 export function shownProjectTitle(title: string, t: Translate): string {
+  if (isUnseenName(title)) return t(UNTITLED_PROJECT);
   const [, given, number = ''] = GIVEN.exec(title) ?? [];
   return given ? t(given) + number : title;
 }

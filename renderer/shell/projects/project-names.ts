@@ -1,7 +1,7 @@
 // Names and ids that the shell gives to new projects and canvases.
 import { wishOf } from '../../chat/put-in.ts';
 import type { Translate } from '../../i18n/translate.ts';
-import { GIVEN_CANVAS_NAME } from '../../model/project/project-title.ts';
+import { GIVEN_CANVAS_NAME, isUnseenName } from '../../model/project/project-title.ts';
 
 const MAX_TITLE_LENGTH = 40;
 const MAX_SLUG_LENGTH = 32;
@@ -15,6 +15,7 @@ export function nextCanvasName(taken: Iterable<string>): string {
 }
 
 export function shownCanvasName(displayName: string, t: Translate): string {
+  if (isUnseenName(displayName)) return t('画布');
   const number = GIVEN_CANVAS_NAME.exec(displayName)?.[1];
   return number ? `${t('画布')} ${number}` : displayName;
 }
