@@ -12,6 +12,7 @@ export const FILES_ENGLISH: Readonly<Record<string, string>> = {
   转为表格: 'Turn into a table',
   选择文件: 'Choose a file',
   '此格式无法在这里播放，可下载后查看。': 'This format can’t be played here. Download the file to see it.',
+  '上次显示这张图时，窗口停住了。': 'The window stopped when this picture was last shown.',
   '仅显示开头部分，可下载后查看全文。': 'Only the beginning is shown. Download the file to read all of it.',
 
   压缩包目录: 'archive',

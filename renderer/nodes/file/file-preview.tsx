@@ -1,15 +1,17 @@
 import type { LucideIcon } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { useCanvasCards } from '../../canvas-view/cards/canvas-cards.ts';
 import { useTranslate } from '../../i18n/language.tsx';
+import { useCarefulPicture } from '../../media/careful-pictures.ts';
 import { letRun, standingPdf } from '../../media/running-pages.ts';
 import { StandingPage } from '../../media/standing-page.tsx';
 import { textIn } from '../../media/text-files/text-in.ts';
 import { useUnplayable } from '../../media/unplayable-media.tsx';
 import { useProjectAssetObjectUrl } from '../../media/use-project-asset-url.ts';
 import { useProjectMediaStream } from '../../media/use-project-media-stream.ts';
+import { Button } from '../../ui/controls/button.tsx';
 import { Icon } from '../../ui/controls/icon.tsx';
 import { Spinner } from '../../ui/controls/spinner.tsx';
 import { AssetMissingNotice } from '../media/asset-missing-notice.tsx';
@@ -39,7 +41,7 @@ export function FilePreview(props: FilePreviewProps) {
   }
 }
 
-function ReadFile({ node, kind, name }: FilePreviewProps) {
+function ReadFile({ node, kind, name, icon }: FilePreviewProps) {
   const { projectId } = useCanvasCards().editing;
   const { url, state, retry } = useProjectAssetObjectUrl(projectId, node);
   const assetId = currentProjectMediaAssetId(node);
@@ -47,8 +49,27 @@ function ReadFile({ node, kind, name }: FilePreviewProps) {
   if (kind === 'zip') return <ZipArchiveView projectUrl={url} filename={name} />;
   if (!url) return <Reading />;
   if (kind === 'text') return <TextFile url={url} />;
-  if (kind === 'image') return <img className="file-card-picture" src={url} alt={name} draggable={false} />;
+  if (kind === 'image') return <Picture url={url} name={name} icon={icon} id={`${projectId} ${assetId}`} />;
   return <PdfFile url={url} name={name} projectId={projectId} assetId={assetId} />;
+}
+
+interface PictureProps extends Pick<FilePreviewProps, 'name' | 'icon'> {
+  url: string;
+  id: string;
+}
+
+function Picture({ url, name, icon, id }: PictureProps) {
+  const t = useTranslate();
+  const { isAside, show, onLoad } = useCarefulPicture(id);
+  if (!isAside)
+    return <img className="file-card-picture" src={url} alt={name} draggable={false} onLoad={onLoad} />;
+  return (
+    <NamedFile name={name} icon={icon} note="上次显示这张图时，窗口停住了。">
+      <Button size="s" onClick={show} actionId="canvas.file.show-picture">
+        {t('显示')}
+      </Button>
+    </NamedFile>
+  );
 }
 
 interface PdfFileProps {
@@ -116,13 +137,21 @@ const Reading = () => (
   </div>
 );
 
-function NamedFile({ name, icon, note }: { name: string; icon: LucideIcon; note?: string }) {
+interface NamedFileProps {
+  name: string;
+  icon: LucideIcon;
+  note?: string;
+  children?: ReactNode;
+}
+
+function NamedFile({ name, icon, note, children }: NamedFileProps) {
   const t = useTranslate();
   return (
     <div className="file-card-notice">
       <Icon icon={icon} size="hero" />
       <p>{name}</p>
       {note && <p role="status">{t(note)}</p>}
+      {children}
     </div>
   );
 }
