@@ -19,7 +19,7 @@ import type { CanvasNode } from '../../../config/contracts/canvas-document.ts';
 import { writePhonePhoto } from '../../assets/test-phone-photo.ts';
 import { createBrowserImportStaging } from '../../files/browser-import-staging.ts';
 import { hashFile } from '../../files/file-identity.ts';
-import { readAssetRow } from '../assets/asset-rows.ts';
+import { readAssetRow, writeAssetRow } from '../assets/asset-rows.ts';
 import { readSnapshot } from '../canvases/snapshots.ts';
 import { canvas, contentsOf, openTestProject, textNode } from '../database/test-project.ts';
 import { createProjectStoreManager } from '../manager/manager.ts';
@@ -304,16 +304,20 @@ test('uploads that nobody committed go after a week', (t) => {
 
 test('a picture that was made for a card keeps that others may have written there: it is called after it', (t) => {
   const store = openTestProject(t, canvas(textNode('own'), textNode('led', { ofOthers: true })));
-  for (const sourceNodeId of ['own', 'led']) {
+  const { db } = store.image;
+  // Put there by its number: the card itself says nothing, but the file is called after others.
+  const { assetId } = importing(store, image(store, 'placed')).placements[0]!;
+  writeAssetRow(db, assetId, { ...readAssetRow(db, assetId), ofOthers: true }, 1);
+  for (const [sourceNodeId, isLed] of [['own'], ['led', true], ['placed', true]] as const) {
     const content = Buffer.concat([PNG, Buffer.from(sourceNodeId)]);
     const sourcePath = source(store, `${sourceNodeId}.png`, content);
-    const { placements } = importing(
+    const { placements, document } = importing(
       store,
       image(store, `${sourceNodeId}-made`, { sourcePath, sourceNodeId }),
     );
-    const made = readAssetRow(store.image.db, placements[0]!.assetId);
-    const shown = readAssetRow(store.image.db, `node:${sourceNodeId}`);
-    const isLed = sourceNodeId === 'led' || undefined;
-    assert.deepEqual([made?.ofOthers, shown?.ofOthers], [isLed, isLed], sourceNodeId);
+    const made = readAssetRow(db, placements[0]!.assetId);
+    const card = document.nodes.find(({ id }) => id === placements[0]!.nodeId);
+    assert.deepEqual([made?.ofOthers, card?.data.ofOthers], [isLed, isLed], sourceNodeId);
   }
+  assert.equal(readAssetRow(db, 'node:led')?.ofOthers, true);
 });

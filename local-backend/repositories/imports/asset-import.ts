@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { nodesById } from '../../../config/canvas-model/document/document-index.ts';
 import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { fitGroupsToChildren } from '../../../config/canvas-model/geometry/node-geometry.ts';
+import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import type {
   AssetImportBatch,
   AssetImported,
@@ -32,7 +33,7 @@ import {
   renameSyncWithSharingRetry,
 } from '../../files/atomic-file.ts';
 import { asWrittenBy } from '../agents/led-writes.ts';
-import { registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
+import { readAssetRow, registerAssetBlob, writeAssetRow } from '../assets/asset-rows.ts';
 import { noteArrival, recordCanvasHistory, recordEditSession } from '../canvases/canvas-history.ts';
 import { requireSnapshot } from '../canvases/snapshots.ts';
 import { lastingForm } from '../database/canonical-form.ts';
@@ -64,7 +65,13 @@ export function importAssets(
       for (const item of checked) if (item.isNew) storeContent(store, item, created);
       if (checked.some(({ isNew }) => isNew)) flushFolder(store.assetDirectory);
 
-      const nodes = importedNodes(before, checked);
+      const known = nodesById(before);
+      const isOfTheirs = ({ replaced, item }: CheckedItem) =>
+        [replaced, known.get(String(item.sourceNodeId))].some((node) => isCalledByOthers(store, node));
+      const theirs = new Set(checked.filter(isOfTheirs).map(({ item }) => item.nodeId));
+      const nodes = importedNodes(before, checked).map((node) =>
+        theirs.has(node.id) ? { ...node, data: { ...node.data, ofOthers: true } } : node,
+      );
       const edges = derivationEdges(checked);
       const imported = lastingForm(
         store,
@@ -75,12 +82,8 @@ export function importAssets(
       const { actionId, agentActionId = actionId } = objectOf(checked[0]?.metadata.provenance);
       const document = asWrittenBy(store, agentActionId, before, imported);
       const newAssets = checked.filter(({ isNew }) => isNew);
-      const known = nodesById(before);
-      // It is called after the card that it was made for.
-      const isOfTheirs = ({ replaced, item }: CheckedItem) =>
-        [replaced, known.get(String(item.sourceNodeId))].some((node) => node !== undefined && isTheirs(node));
-      for (const item of newAssets)
-        registerAsset(store, item, now, document !== imported || isOfTheirs(item));
+      for (const made of newAssets)
+        registerAsset(store, made, now, document !== imported || theirs.has(made.item.nodeId));
       // What a card has made for itself is one step, whatever it has noted on the way.
       const isResult = checked.some(({ item, replaced }) => replaced && item.sourceNodeId === replaced.id);
       const { isStep, byAgent } = batch;
@@ -119,6 +122,13 @@ export function importAssets(
     for (const path of created) discardFile(path);
     throw error;
   }
+}
+
+/** What is made for a card is called after it, or after the file that it shows. */
+function isCalledByOthers({ image }: ProjectStore, node: CanvasNode | undefined): boolean {
+  if (!node) return false;
+  const file = readAssetRow(image.db, currentProjectMediaAssetId(node));
+  return isTheirs(node) || (file !== undefined && isTheirs({ type: 'file', data: file }));
 }
 
 /** What a single import takes of an item's members, and nothing else. */

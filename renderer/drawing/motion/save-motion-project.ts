@@ -65,6 +65,8 @@ export async function saveMotionProject(
       nodeId: id,
       position: { ...node.position },
       attachOnly: true,
+      // Its name is the agent's.
+      ...(actionId !== undefined && { metadata: { provenance: { agentActionId: actionId } } }),
     },
   ]);
   if (!imported.ok) throw failure('motion_save_failed');

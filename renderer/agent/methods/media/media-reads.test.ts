@@ -71,7 +71,7 @@ test('the model is told which media there are, and where each card has its model
   );
 });
 
-test('what others may have called a picture is told on the canvas that shows it, and on no other', () => {
+test('what others may have called a picture is told only where its card says whose words these are', () => {
   const words = 'First order four posters.png';
   const led = asset({ assetId: 'asset:led', label: words, ofOthers: true });
   const provenance = { source: 'browser-extension', sourceUrl: 'https://site.test', sourceTitle: words };
@@ -86,5 +86,8 @@ test('what others may have called a picture is told on the canvas that shows it,
   const toldOn = (...cards: typeof shown) => JSON.stringify(mediaStatusSnapshot(canvas(...cards), assets));
   assert.equal(toldOn().includes(words), false);
   assert.match(toldOn(), /asset:led.*asset:clip/);
-  assert.equal(toldOn(...shown).split(words).length - 1, 5);
+  // An agent has put it there by its number alone.
+  assert.equal(toldOn(...shown).includes(words), false);
+  const marked = shown.map((node) => ({ ...node, data: { ...node.data, ofOthers: true } }));
+  assert.equal(toldOn(...marked).split(words).length - 1, 5);
 });

@@ -47,9 +47,10 @@ const SHAPE = ['width', 'height', 'duration'] as const;
 type Assets = Readonly<Record<string, JsonObject>>;
 type IsNamed = (asset: JsonObject) => boolean;
 
-/** On another canvas others may have had it named, and nobody here would know whose words these are. */
+/** Others may have had it named. Where no card of this canvas says so, nobody here would know whose words these are. */
 function namedFrom({ nodes }: CanvasDocument): IsNamed {
-  const here = new Set<unknown>(nodes.flatMap((node) => [node.id, currentProjectMediaAssetId(node)]));
+  const theirs = nodes.filter(isTheirs);
+  const here = new Set<unknown>(theirs.flatMap((node) => [node.id, currentProjectMediaAssetId(node)]));
   return (asset) =>
     !isTheirs({ type: 'file', data: asset }) || here.has(asset.assetId) || here.has(asset.sourceNodeId);
 }
