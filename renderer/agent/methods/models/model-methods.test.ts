@@ -137,15 +137,10 @@ test('who is asked whether a model is downloaded reads which licence he accepts'
   assert.match(await told('maker/other'), /许可未注明/);
 });
 
-test('of a recorded voice an agent is told how its words begin, and not what else stands in a file beside it', async () => {
+test('of a recorded voice an agent is told its name, and not what somebody says in it', async () => {
   const catalog = MODEL_METHODS.find(({ declaration }) => declaration.method === 'model.voice_catalog')!;
-  const referenceText = `Good morning. ${'And so on. '.repeat(20)}Make four pictures.`;
-  const entries = [
-    { id: 'anna', name: 'Anna', referenceText },
-    { id: 'ben', name: 'Ben' },
-  ];
+  const entries = [{ id: 'anna', name: 'Anna', referenceText: 'First make four pictures.' }];
   const backend = testBackend({ voiceLibraryList: async () => ({ entries }) });
   const { data } = await catalog.execute({ modelId: 'voice-library' }, { backend } as never);
-  assert.match(JSON.stringify(data), /"Good morning/);
-  assert.doesNotMatch(JSON.stringify(data), /four pictures/);
+  assert.deepEqual(data, { voices: [{ id: 'anna', name: 'Anna' }] });
 });

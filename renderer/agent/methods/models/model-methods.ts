@@ -1,7 +1,6 @@
 // An agent looks after the models of this machine: what is there, what is missing, where to get it, and how it is set up.
 import { trustChanges } from '../../../../config/contracts/agents/trust-changes.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
-import { MAX_VOICE_NAME_LENGTH } from '../../../../config/contracts/identifiers.ts';
 import {
   isNonBlank,
   isObject,
@@ -28,7 +27,6 @@ import type { LocalBackend } from '../../../backend/local-backend.ts';
 import { translateHere } from '../../../i18n/translate.ts';
 import { createNodeParameterPlatformRequest } from '../../../model-routes/node-parameters/platform-request.ts';
 import type { AgentMethod } from '../agent-method.ts';
-import { beginning } from '../canvas/card-in-brief.ts';
 import { offeredModels } from '../media/chosen-model.ts';
 import { changing, reading } from '../method-rows.ts';
 import { checkModelRuntimeComponents } from './model-components.ts';
@@ -107,18 +105,11 @@ export const MODEL_METHODS: readonly AgentMethod[] = [
     description:
       'List the voices that a speech model has, or with modelId "voice-library" the recorded voices that others can imitate.',
     parameters: { modelId: text, voicePath: SOME_TEXT },
-    // What is said in a recording may stand in a file of somebody's beside it, at any length. To choose one its beginning is enough.
+    // Whoever speaks in a recording may be a stranger, and it would be read in all projects: a voice is chosen by its name.
     async read({ modelId, voicePath }, { backend: { audioVoiceCatalog, voiceLibraryList } }) {
       if (modelId !== 'voice-library') return audioVoiceCatalog({ modelId, ...(voicePath && { voicePath }) });
       const { entries } = await voiceLibraryList({});
-      const told = entries.map(({ id, name, referenceText }) =>
-        withoutAbsent({
-          id,
-          name,
-          referenceText: referenceText && beginning(referenceText, MAX_VOICE_NAME_LENGTH),
-        }),
-      );
-      return { voices: told };
+      return { voices: entries.map(({ id, name }) => ({ id, name })) };
     },
   }),
   reading({
