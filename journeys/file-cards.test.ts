@@ -219,6 +219,10 @@ test('a table comes out of a file, unless it has too many rows', async () => {
   await answerAlert('行列数量不一致或内容超限');
   await bring(file('shots.csv', rows(1000)));
   await page.waitForSelector('.node-toolbar[aria-label="shots.csv"]');
+  // As a card is that an agent has written after it had read a page.
+  const { document } = await openDefault();
+  const nodes = document.nodes.map((node) => ({ ...node, data: { ...node.data, ofOthers: true } }));
+  await setup.edit('/api/canvas', { canvasId: 'default', document: { ...document, nodes } });
   await press('canvas.file-node.to-table');
   await page.locator('.table-grid td ::-p-text(1, wide)').click({ count: 2 });
   await page.waitForSelector('.table-grid input:focus');
@@ -228,6 +232,8 @@ test('a table comes out of a file, unless it has too many rows', async () => {
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
   await hasText('2, close4', '.table-grid tr');
+  const table = (await openDefault()).document.nodes.find(({ type }) => type === 'table');
+  assert.equal(table?.data.ofOthers, true, 'its words are still those of others');
 });
 
 test('what is written in a cell stays with it while others change the table or lock the canvas', async () => {

@@ -1,5 +1,6 @@
 import { Box, Download, File, FileArchive, FileText, type LucideIcon, Table2 } from 'lucide-react';
 import { type ReactNode, type RefObject, useState } from 'react';
+import { isTheirs } from '../../../config/canvas-model/document/words-of-others.ts';
 import { parseDelimitedTable } from '../../../config/canvas-model/kinds/delimited-table.ts';
 import { currentProjectMediaAssetId } from '../../../config/canvas-model/kinds/media-references.ts';
 import { shownNodeTitle } from '../../../config/canvas-model/kinds/shown-title.ts';
@@ -122,7 +123,8 @@ export function StoredFileCard({ renderTools, renderComposer, ...props }: Stored
             disabled={locked || !assetId || isReading}
             onClick={() =>
               void withContent(async (content) => {
-                const data = { title, ...parseDelimitedTable(await textIn(content)) };
+                const rows = parseDelimitedTable(await textIn(content));
+                const data = { title, ...rows, ...(isTheirs(node) && { ofOthers: true }) };
                 // A long file takes a while to read.
                 if (editing.canvasId !== canvasId) return;
                 const table = newNodeGeometry('table', undefined, data);
