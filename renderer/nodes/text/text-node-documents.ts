@@ -22,6 +22,7 @@ export const nodeTextDocumentMethods = [
   'projectTextDocumentVersionRestore',
   'projectTextDocumentVersionMaterialize',
 ] as const satisfies readonly (keyof NodeTextDocuments)[];
+const OF_DESKTOP = ['projectTextDocumentVersionUpdate', 'projectTextDocumentVersionRemove'] as const;
 
 /** The text documents of one node. On the phone the desktop does the work. */
 export function getTextNodeDocuments(
@@ -35,7 +36,8 @@ export function getTextNodeDocuments(
   const isPhone = backend.offers('remoteDesktopNodeAction');
   const documents: NodeTextDocuments = backend;
   if (!projectId || (!isPhone && !canvasId)) return documents;
-  const methods = nodeTextDocumentMethods.map((method) => [
+  const offered = [...nodeTextDocumentMethods, ...(isPhone ? [] : OF_DESKTOP)];
+  const methods = offered.map((method) => [
     method,
     (fields: Fields) =>
       isPhone
