@@ -78,13 +78,14 @@ test('what others may have called a picture is told only where its card says who
   const assets = {
     'asset:led': led,
     'asset:clip': asset({ assetId: 'asset:clip', label: words, provenance }),
+    'node:First_order': asset({ assetId: 'node:First_order', sourceNodeId: 'First_order', ofOthers: true }),
   };
-  const shown = Object.keys(assets).map((assetId) => ({
+  const shown = ['asset:led', 'asset:clip'].map((assetId) => ({
     ...textNode(assetId, { assetId } as never),
     type: 'image',
   }));
   const toldOn = (...cards: typeof shown) => JSON.stringify(mediaStatusSnapshot(canvas(...cards), assets));
-  assert.equal(toldOn().includes(words), false);
+  assert.doesNotMatch(toldOn(), /First.order/);
   assert.match(toldOn(), /asset:led.*asset:clip/);
   // An agent has put it there by its number alone.
   assert.equal(toldOn(...shown).includes(words), false);

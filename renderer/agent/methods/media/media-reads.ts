@@ -100,8 +100,11 @@ function registeredAssets(assets: Assets, { nodes }: CanvasDocument, isNamed: Is
     const { assetId } = data;
     if (assetId) linked.set(assetId, [...(linked.get(assetId) ?? []), id]);
   }
+  // A card's own number may be anybody's words as well, and on other canvases it is of no use.
+  const isToldHere = ([id, asset]: [string, JsonObject]) => id.startsWith('asset:') || isNamed(asset);
   return Object.entries(assets)
     .filter(([, { kind, tombstoned, hidden }]) => KINDS.includes(kind) && !tombstoned && !hidden)
+    .filter(isToldHere)
     .sort(([, one], [, other]) => newestFirst(one, other))
     .map(([assetId, asset]) => ({
       assetId,
