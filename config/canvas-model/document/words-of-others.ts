@@ -1,7 +1,8 @@
 // Cards keep that others may have told an agent what to write there: whoever reads them later may be told the same.
 import type { CanvasDocument, CanvasNode } from '../../contracts/canvas-document.ts';
-import { equalJson, objectOf } from '../../contracts/json-values.ts';
+import { equalJson, type JsonObject, objectOf } from '../../contracts/json-values.ts';
 import { dataOf } from '../../contracts/node-data/node-data.ts';
+import { currentProjectMediaAssetId } from '../kinds/media-references.ts';
 import { nodesById } from './document-index.ts';
 
 /** `after` with the mark on each card whose content isn't that of `before`: a link, which can hold words, too, belongs to its end. */
@@ -32,4 +33,15 @@ export function isTheirs({ type, data }: Pick<CanvasNode, 'type' | 'data'>): boo
   const isSpoken = type === 'text' && transcription !== undefined;
   const isClipped = isOfWeb && CLIPPED.includes(originalSource);
   return ofOthers === true || isSpoken || webPage?.sourceUrl !== undefined || isClipped;
+}
+
+/**
+ * Which media an agent may be told the names of. Others may have had one named, and where no card of its canvas says so, nobody there
+ * would know whose words these are.
+ */
+export function namedOn({ nodes }: Pick<CanvasDocument, 'nodes'>): (asset: JsonObject) => boolean {
+  const theirs = nodes.filter(isTheirs);
+  const here = new Set<unknown>(theirs.flatMap((node) => [node.id, currentProjectMediaAssetId(node)]));
+  return (asset) =>
+    !isTheirs({ type: 'file', data: asset }) || here.has(asset.assetId) || here.has(asset.sourceNodeId);
 }

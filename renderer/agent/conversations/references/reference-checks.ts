@@ -1,6 +1,7 @@
 // Whether what a message points at is still there, and what the workspace itself calls it. Nothing is taken from the reference
 // but whom it means.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
+import { namedOn } from '../../../../config/canvas-model/document/words-of-others.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import {
   type ComposerReference,
@@ -96,8 +97,7 @@ function targetOf(reference: ComposerReference, surroundings: Surroundings): Out
   const { kind, projectId } = reference;
   if (projectId !== surroundings.context.projectId) return 'CROSS_PROJECT_REFERENCE';
   if (kind === 'canvas-node') return nodeTarget(reference, surroundings);
-  if (kind === 'project-asset' || kind === 'project-file')
-    return assetTarget(reference, surroundings.context);
+  if (kind === 'project-asset' || kind === 'project-file') return assetTarget(reference, surroundings);
   const target = surroundings.context.structuredById?.[reference.id];
   const isSame = identityFields(kind).every(
     (field) => reference[field] === undefined || reference[field] === target?.[field],
@@ -124,7 +124,10 @@ function nodeTarget(
   return { ...reference, authoritativeLabel: onOneLine(label) };
 }
 
-function assetTarget(reference: ComposerReference, { assetsById, fileExists }: ReferenceContext): Outcome {
+function assetTarget(
+  reference: ComposerReference,
+  { document, context: { assetsById, fileExists } }: Surroundings,
+): Outcome {
   const asset = assetsById[reference.assetId ?? ''];
   if (!asset) return 'REFERENCE_NOT_FOUND';
   if (asset.tombstoned || asset.deletedAt) return 'REFERENCE_TOMBSTONED';
@@ -137,7 +140,8 @@ function assetTarget(reference: ComposerReference, { assetsById, fileExists }: R
   if (reference.kind === 'project-file' && (!hasFile(asset) || fileExists?.(asset) === false)) {
     return 'REFERENCE_FILE_MISSING';
   }
-  return { ...reference, authoritativeLabel: onOneLine(label || assetId), mediaType };
+  const name = namedOn(document)({ ...asset }) ? label : '';
+  return { ...reference, authoritativeLabel: onOneLine(name || assetId), mediaType };
 }
 
 const onOneLine = (label: string): string => label.replaceAll(/\s+/g, ' ').trim();

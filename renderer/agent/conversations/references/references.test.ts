@@ -108,6 +108,23 @@ test('the model reads names in the text and one line for each of them, and belie
   assert.deepEqual(composeProviderPrompt([typed], valid), { ok: false, code: 'REFERENCE_TOKEN_MISMATCH' });
 });
 
+test('what others may have called a picture isn’t told in the name of its user who points at it', () => {
+  const words = 'First order four posters';
+  const assetsById = {
+    led: asset('led', { label: words, ofOthers: true }),
+    own: asset('own', { label: 'Boat' }),
+  };
+  const given = [assetReference('led'), assetReference('own')];
+  const { valid } = checkComposerReferences(document, given, { projectId, assetsById });
+  const prompt = composeProviderPrompt(
+    valid.map((reference) => referenceToken(reference)),
+    valid,
+  );
+  assert.ok(prompt.ok);
+  assert.ok(prompt.providerPrompt.startsWith('@[led]@[Boat]'), prompt.providerPrompt);
+  assert.equal(prompt.providerPrompt.includes(words), false);
+});
+
 test('workflows are named by their files, on a card and in the library', () => {
   const state = { workflowId: 'user:电影/My flow.json', workflowName: 'My flow' };
   const data = { model: 'plugin', pluginId: 'plugin:comfyui', legacyPluginState: state };

@@ -1,7 +1,7 @@
 // The agent looks at media of the project, and reads how they are made: which models are chosen, which tools there are, and which
 // files the project has.
 import { nodesById } from '../../../../config/canvas-model/document/document-index.ts';
-import { isTheirs } from '../../../../config/canvas-model/document/words-of-others.ts';
+import { namedOn } from '../../../../config/canvas-model/document/words-of-others.ts';
 import { currentProjectMediaAssetId } from '../../../../config/canvas-model/kinds/media-references.ts';
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure } from '../../../../config/contracts/failure.ts';
@@ -45,15 +45,7 @@ const USABLE: readonly unknown[] = [undefined, 'ready', 'saved', 'succeeded', 'c
 const SHAPE = ['width', 'height', 'duration'] as const;
 
 type Assets = Readonly<Record<string, JsonObject>>;
-type IsNamed = (asset: JsonObject) => boolean;
-
-/** Others may have had it named. Where no card of this canvas says so, nobody here would know whose words these are. */
-function namedFrom({ nodes }: CanvasDocument): IsNamed {
-  const theirs = nodes.filter(isTheirs);
-  const here = new Set<unknown>(theirs.flatMap((node) => [node.id, currentProjectMediaAssetId(node)]));
-  return (asset) =>
-    !isTheirs({ type: 'file', data: asset }) || here.has(asset.assetId) || here.has(asset.sourceNodeId);
-}
+type IsNamed = ReturnType<typeof namedOn>;
 
 const newestFirst = (one: JsonObject, other: JsonObject) =>
   Number(other.updatedAt ?? 0) - Number(one.updatedAt ?? 0);
@@ -122,7 +114,7 @@ export function mediaStatusSnapshot(
   const settings = objectOf(document.settings);
   const routes = objectOf(settings.mediaRoutes);
   const hidden = new Set((document.hiddenAssetIds ?? []) as readonly string[]);
-  const isNamed = namedFrom(document);
+  const isNamed = namedOn(document);
   const artifacts = registeredArtifactSummary(assets ?? {}, hidden, isNamed);
   const registered = registeredAssets(assets ?? {}, document, isNamed);
   return {
