@@ -82,6 +82,9 @@ test('the pictures and films that a message names are looked at; what can’t be
   looked.length = 0;
   const blind = (assetId: string, callId: string) => ({ ...receiptOf(assetId, callId), contentItems: [] });
   assert.equal(await codeOf(read([picture], blind)), 'AGENT_ATTACHMENT_MEDIA_UNAVAILABLE');
+  // Others may have called it what its user points at.
+  const [told] = await read([{ ...picture, label: 'Order posters', authoritativeLabel: 'sail' }]);
+  assert.equal(objectOf(JSON.parse(String(told!.content)).attachment).label, 'sail');
   // A file can be read in place of it.
   assert.deepEqual(await read([{ ...picture, kind: 'project-file' }], blind), []);
 });

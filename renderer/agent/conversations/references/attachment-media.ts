@@ -15,6 +15,7 @@ import type { ProviderToolResult } from '../../../../config/contracts/agents/run
 import type { CanvasDocument } from '../../../../config/contracts/canvas-document.ts';
 import { failure, failureOf } from '../../../../config/contracts/failure.ts';
 import { isNonEmptyText, listOf, objectOf, textOf } from '../../../../config/contracts/json-values.ts';
+import type { CheckedReference } from './reference-checks.ts';
 
 export interface InspectedMedia extends ControllerToolResult {
   readonly contentItems?: readonly unknown[];
@@ -28,7 +29,7 @@ export interface NamedMedia {
 
 export interface AttachmentMediaRequest {
   readonly projectId: string;
-  readonly references: readonly ComposerReference[];
+  readonly references: readonly (ComposerReference & Partial<CheckedReference>)[];
   readonly document: CanvasDocument;
   readonly callIdPrefix: string;
   inspect(assetId: string, callId: string): Promise<InspectedMedia>;
@@ -37,6 +38,8 @@ export interface AttachmentMediaRequest {
 interface Attachment {
   readonly referenceId: string;
   readonly label: string;
+  /** What the model is told that it is called. */
+  readonly toldLabel: string;
   readonly assetId: string;
   /** It can be read where it can't be shown, such as an SVG. */
   readonly isFile: boolean;
@@ -53,7 +56,7 @@ export async function readAttachmentMedia({
 }: AttachmentMediaRequest): Promise<NamedMedia> {
   const nodes = nodesById(document);
   const attachments = references.flatMap((reference): Attachment | [] => {
-    const { id: referenceId, label, nodeId, mediaType } = reference;
+    const { id: referenceId, label, authoritativeLabel: toldLabel = label, nodeId, mediaType } = reference;
     if (reference.projectId !== projectId) throw failure('CROSS_PROJECT_REFERENCE', { name: label });
     const node = nodeId ? nodes.get(nodeId) : undefined;
     if (nodeId && !node) throw failure('AGENT_ATTACHMENT_NODE_MISSING', { name: label });
@@ -63,7 +66,7 @@ export async function readAttachmentMedia({
     // Something may be wanted in an empty card: there is nothing to look at yet.
     if (node && !assetId && !cloneProjectMediaAssetSourceId(node)) return [];
     if (!isNonEmptyText(assetId)) throw failure('AGENT_ATTACHMENT_ASSET_IDENTITY_MISSING', { name: label });
-    return { referenceId, label, assetId, isFile: reference.kind === 'project-file' };
+    return { referenceId, label, toldLabel, assetId, isFile: reference.kind === 'project-file' };
   });
   if (attachments.length > AGENT_MEDIA_CONTENT_LIMITS.maxItems) throw failure('AGENT_MEDIA_CONTENT_INVALID');
 
@@ -88,7 +91,7 @@ export async function readAttachmentMedia({
   for (const [index, [attachment]] of looked.entries()) {
     const { callId, data, contentItems = [] } = receipts[index]!;
     pictures = await named(attachment, () => validateAgentMediaContentItems([...pictures, ...contentItems]));
-    const { referenceId, label, assetId } = attachment;
+    const { referenceId, toldLabel: label, assetId } = attachment;
     const told = { referenceId, label, projectId, assetId };
     results.push({
       callId,
