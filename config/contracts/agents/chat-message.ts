@@ -79,14 +79,19 @@ export const VIEW_KEYS: readonly string[] = Object.freeze([
   'updatedAt',
 ]);
 
-const isList = (value: unknown): boolean => Array.isArray(value);
-const FORMS: Readonly<Record<string, (value: unknown) => boolean>> = {
-  ...{ title: isText, status: isText, draft: isText, selectedSkillId: isText, canvasId: isText },
-  ...{ createdAt: isFiniteNumber, updatedAt: isFiniteNumber },
-  ...{ scrollTop: isFiniteNumber, scrollIndex: isFiniteNumber },
-  ...{ messages: isList, queue: isList, branchedFrom: isList },
-  ...{ composerTokens: isList, composerReferences: isList },
-  providerSessions: isObject,
+type IsSound = (value: unknown) => boolean;
+const isList: IsSound = (value) => Array.isArray(value);
+/** Who reads at the end has no place in the list, for one. */
+const orNone =
+  (isSound: IsSound): IsSound =>
+  (value) =>
+    value === null || isSound(value);
+const [text, list, number] = [isText, isList, isFiniteNumber].map(orNone) as [IsSound, IsSound, IsSound];
+const FORMS: Readonly<Record<string, IsSound>> = {
+  ...{ title: isText, messages: isList, providerSessions: isObject },
+  ...{ status: text, draft: text, selectedSkillId: text, canvasId: text },
+  ...{ createdAt: number, updatedAt: number, scrollTop: number, scrollIndex: number },
+  ...{ queue: list, branchedFrom: list, composerTokens: list, composerReferences: list },
 };
 
 /** Those that no page could show: with one of them, the whole chat would be gone. */

@@ -100,7 +100,8 @@ test('a conversation that no page could show is refused', (t) => {
   const store = openTestProject(t);
   const put = (more: object) =>
     upsertAgentConversation(store, { conversation: chat(more) as never, expectedRevision: now(store) });
-  const { bodyHash } = put({}) as { bodyHash: string };
+  // As a page writes it that shows its end.
+  const { bodyHash } = put({ scrollTop: null, scrollIndex: null }) as { bodyHash: string };
   for (const more of [{ title: 5 }, { queue: {} }, { messages: 'x' }, { providerSessions: null }]) {
     assert.throws(() => put(more), { message: 'agent_conversation_invalid' }, JSON.stringify(more));
   }
