@@ -1,4 +1,5 @@
-// What of a stored scene is sound, and whether two scenes are the same.
+// Whether a stored scene is sound, what of a damaged one is, and whether two scenes are the same.
+import { messageOf } from '../../failure.ts';
 import {
   clone,
   equalJson,
@@ -29,9 +30,13 @@ const vector = absentOr(isVector);
 const words = absentOr(isText);
 const names = absentOr((value) => Array.isArray(value) && value.every(isText));
 
-/** What a part of a scene holds: how each member is known to be sound, and what stands for one that isn't. */
+/**
+ * What a part of a scene holds. It is damaged where one of its `members` isn't sound, and can't be shown where one of `more` isn't: then
+ * what is `usual` stands in its place.
+ */
 interface Shape {
   readonly members: Readonly<Record<string, Test>>;
+  readonly more?: Readonly<Record<string, Test>>;
   readonly usual?: JsonObject;
   readonly lists?: Readonly<Record<string, Shape>>;
 }
@@ -40,25 +45,21 @@ const ORIGIN = [0, 0, 0];
 const WHOLE = [1, 1, 1];
 const ENTITY = {
   id: isNonEmptyText,
-  name: words,
-  label: words,
-  color: words,
   uniformScale: absentOr((value) => isFiniteNumber(value) && value > 0),
   visible: flag,
   locked: flag,
-  shadowEnabled: flag,
   position: isVector,
 };
+const SHOWN = { name: words, label: words, color: words, shadowEnabled: flag };
 const ACTOR: Shape = {
   members: {
     ...ENTITY,
     name: isNonEmptyText,
     pose: isText,
     rotationY: isFiniteNumber,
-    height: number,
-    bodyType: words,
-    role: words,
+    shadowEnabled: flag,
   },
+  more: { label: words, color: words, height: number, bodyType: words, role: words },
   usual: { name: '?', pose: 'stand_neutral', position: ORIGIN, rotationY: 0 },
 };
 const PROP: Shape = {
@@ -69,14 +70,17 @@ const PROP: Shape = {
     scale: isFiniteNumber,
     transformScale: vector,
   },
+  more: SHOWN,
   usual: { type: '', position: ORIGIN, rotationY: 0, scale: 1 },
 };
 const MODEL: Shape = {
-  members: { ...ENTITY, rotation: isVector, scale: isVector },
+  members: { ...ENTITY, rotation: isVector, scale: isVector, shadowEnabled: flag },
+  more: SHOWN,
   usual: { position: ORIGIN, rotation: ORIGIN, scale: WHOLE },
 };
 const CAMERA: Shape = {
-  members: { ...ENTITY, lookAt: isVector, cameraRotation: vector, fov: isFiniteNumber, zoom: number },
+  members: { ...ENTITY, lookAt: isVector, fov: isFiniteNumber, zoom: number, shadowEnabled: flag },
+  more: { ...SHOWN, cameraRotation: vector },
   usual: { position: [0, 1.4, 4], lookAt: [0, 1, 0], fov: USUAL_FOV },
 };
 const POINT: Shape = {
@@ -85,12 +89,14 @@ const POINT: Shape = {
 const PATH: Shape = {
   members: {
     id: isNonEmptyText,
-    label: isText,
     duration: isLength,
     visible: flag,
     closed: flag,
     fovStart: number,
     fovEnd: number,
+  },
+  more: {
+    label: isText,
     source: words,
     lookAtTarget: words,
     lookAt: vector,
@@ -108,27 +114,37 @@ const TRACK: Shape = {
   members: {
     id: isNonEmptyText,
     kind: (kind) => kind === 'camera' || kind === 'object' || kind === 'anim',
-    targetId: words,
-    orient: words,
   },
+  more: { targetId: words, orient: words },
   lists: { clips: CLIP },
 };
+const TIMELINE: Shape = { members: {}, lists: { tracks: TRACK } };
 const MOTION: Shape = {
-  members: { id: isNonEmptyText, label: words, source: isText, defaultMs: absentOr(isLength), loop: flag },
+  members: { id: isNonEmptyText, source: isText, defaultMs: absentOr(isLength), loop: flag },
+  more: { label: words },
 };
 const GROUP: Shape = {
-  members: { id: isNonEmptyText, pivot: vector, locked: flag, memberIds: names, characterIds: names },
+  members: { id: isNonEmptyText, pivot: vector, locked: flag },
+  more: { memberIds: names, characterIds: names },
 };
 const ENVIRONMENT: Shape = {
-  members: { skyColor: words, groundOpacity: number, groundHeight: number, showGround: flag },
+  members: {
+    panoramaRotationY: number,
+    panoramaRadius: number,
+    groundOpacity: number,
+    groundHeight: number,
+    showGround: flag,
+    sceneScale: vector,
+    sceneRotation: vector,
+    scenePosition: vector,
+  },
+  more: { skyColor: words },
 };
 const SCENE: Shape = {
-  members: {
+  members: { cameraPos: isVector, cameraTarget: isVector, fov: isFiniteNumber },
+  more: {
     title: words,
     scenePreset: words,
-    cameraPos: isVector,
-    cameraTarget: isVector,
-    fov: isFiniteNumber,
     focalLength: words,
     cameraMovement: words,
     selectedActorId: words,
@@ -148,18 +164,59 @@ const LATER: Readonly<Record<string, Shape>> = {
   characterGroups: GROUP,
 };
 
+const has = (value: unknown, { members, lists = {} }: Shape): boolean =>
+  isObject(value) &&
+  Object.entries(members).every(([name, test]) => test(value[name])) &&
+  Object.entries(lists).every(([name, shape]) => holds(value[name], shape));
+const holds = (list: unknown, shape: Shape): boolean =>
+  Array.isArray(list) && list.every((part) => has(part, shape));
+
+/** Fails with the first part that is damaged. */
+export function validateSceneData(data: unknown): asserts data is DirectorScene {
+  const require = (condition: boolean, message: string) => {
+    if (!condition) throw new DirectorError('SCENE_DATA_INVALID', message);
+  };
+  const scene: JsonObject = objectOf(data);
+  const each = (name: string, value: unknown, test: Test) => {
+    if (value === undefined) return;
+    require(Array.isArray(value), `${name} is damaged`);
+    for (const [index, entry] of (value as unknown[]).entries()) {
+      require(test(entry), `${name}[${index}] is damaged`);
+    }
+  };
+  const { actors, props, camTimeline, customMotions, characterGroups, environment } = scene;
+  require(Array.isArray(actors) && Array.isArray(props), 'Director persisted characters/props are invalid');
+  each('characters', actors, (actor) => has(actor, ACTOR));
+  each('props', props, (prop) => has(prop, PROP));
+  require(has(scene, { members: SCENE.members }), 'primary camera state is damaged');
+  each('models', scene.models, (model) => has(model, MODEL));
+  each('cameras', scene.cameras, (camera) => {
+    const { cameraRotation, rotation } = objectOf(camera);
+    return has(camera, CAMERA) && isVector(cameraRotation ?? rotation);
+  });
+  each('camPaths', scene.camPaths, (path) => has(path, PATH));
+  require(camTimeline === undefined || has(camTimeline, TIMELINE), 'timeline is damaged');
+  require(customMotions === undefined || holds(customMotions, MOTION), 'custom motions are damaged');
+  const hasMembers = (group: JsonObject) => Array.isArray(group.memberIds ?? group.characterIds);
+  require(characterGroups === undefined ||
+    (holds(characterGroups, GROUP) &&
+      (characterGroups as JsonObject[]).every(hasMembers)), 'groups are damaged');
+  require(environment === undefined || has(environment, ENVIRONMENT), 'environment is damaged');
+}
+
 /** In a list, since what lacks a name or a place can't be shown at all. */
-function soundParts(given: unknown, { members, usual, lists = {} }: Shape): JsonObject[] {
+function soundParts(given: unknown, { members, more, usual, lists = {} }: Shape): JsonObject[] {
   if (!isObject(given)) return [];
+  const tests: Shape['members'] = { ...more, ...members };
   const kept = Object.entries(given).filter(
-    ([name, value]) => !Object.hasOwn(members, name) || members[name]!(value),
+    ([name, value]) => !Object.hasOwn(tests, name) || tests[name]!(value),
   );
   const within = Object.entries(lists).map(([name, shape]) => [
     name,
     listOf(given[name]).flatMap((part) => soundParts(part, shape)),
   ]);
   const part = { ...usual, ...Object.fromEntries([...kept, ...within]) };
-  return Object.entries(members).every(([name, test]) => test(part[name])) ? [part] : [];
+  return Object.entries(tests).every(([name, test]) => test(part[name])) ? [part] : [];
 }
 
 /** What a card holds may be damaged, or come from elsewhere: the stage shows as much of it as it can. */
@@ -170,12 +227,16 @@ export function soundScene(stored: JsonObject): DirectorScene {
   const { camTimeline, environment } = stored;
   const whole = {
     ...scene,
-    ...(camTimeline !== undefined && {
-      camTimeline: soundParts(objectOf(camTimeline), { members: {}, lists: { tracks: TRACK } })[0],
-    }),
+    ...(camTimeline !== undefined && { camTimeline: soundParts(objectOf(camTimeline), TIMELINE)[0] }),
     ...(environment !== undefined && { environment: soundParts(objectOf(environment), ENVIRONMENT)[0] }),
   };
-  return (equalJson(whole, stored) ? stored : whole) as unknown as DirectorScene;
+  if (equalJson(whole, stored)) return stored as unknown as DirectorScene;
+  try {
+    validateSceneData(stored);
+  } catch (error) {
+    console.warn('[director] a stored scene is shown as far as it is sound:', messageOf(error));
+  }
+  return whole as unknown as DirectorScene;
 }
 
 const RECORDS = ['operationHistory', 'sceneHistory', 'snapshots', 'captureSets', 'snapshotComparisons'];

@@ -6,7 +6,7 @@ import { diagnoseDirectorScene } from './diagnostics.ts';
 import { evaluateDirectorScene } from './evaluation.ts';
 import { SCENE_OPERATIONS } from './operations.ts';
 import type { DirectorScene } from './scene.ts';
-import { soundScene } from './scene-data.ts';
+import { soundScene, validateSceneData } from './scene-data.ts';
 import {
   applySceneOperations,
   EMPTY_HISTORY,
@@ -53,7 +53,13 @@ test('a batch applies whole or not at all, and a trial gives the same ids', () =
   const done = sceneEditBatch(stage(), operations, { revisionAfterApply: 8 });
   assert.deepEqual(done.result.affectedIds, trial.result.affectedIds);
   const data = done.document.nodes[0]!.data as DirectorScene;
+  validateSceneData(data);
   assert.equal(soundScene(data as unknown as JsonObject), data);
+  const damaged = { ...data, actors: [...data.actors, { ...data.actors[0], pose: 7 }] };
+  assert.throws(() => validateSceneData(damaged), {
+    code: 'SCENE_DATA_INVALID',
+    message: `characters[${data.actors.length}] is damaged`,
+  });
   assert.deepEqual(
     [data.fov, data.camPaths![0]!.lookAtTarget, data.operationHistory!.length],
     [35, 'hero', 1],
